@@ -12,6 +12,7 @@
 #include "driver/texture_access/region_copy.h"
 #include "driver/texture_access/sparse_layout.h"
 #include "driver/texture_access/tile_shape.h"
+#include "platform/gpu/arena.h"
 #include "platform/gpu/lossy_memory.h"
 #include "platform/runtime/work_queue.h"
 
@@ -311,11 +312,13 @@ void GpuImage::measureTiles(const Words& words) {
     if (_metadata) {
         _texture.compressedLevelCount = 1;
         const auto count = across * divideUp(words.height, tiles.macroblock.tileHeight);
-        const auto fits = [&] {
-            const auto size = roundUp(count * tiles.tileBytes[footprint], smallestAlignment);
-            return size <= _metadata - _address;
+        const auto size = [&](std::uint32_t footprint) {
+            return roundUp(count * tiles.tileBytes[footprint], smallestAlignment);
         };
-        while (footprint < 3 && !fits()) ++footprint;
+        while (footprint < 3 && size(footprint) > _metadata - _address) ++footprint;
+        // A few tiles can take the same room with two footprints.
+        const auto noted = platform::gpu::footprintAt(_address);
+        if (noted > footprint && size(noted) == size(footprint)) footprint = noted;
         _texture.compression.set<ZarnTextureCompressionSettings::Footprint>(footprint);
     }
     _stride = across * tiles.tileBytes[footprint];
@@ -347,8 +350,14 @@ void GpuImage::measureLevels(const Words& words) {
     lossy.compression.set<ZarnTextureCompressionSettings::Footprint>(
         nativeFootprint(_texture.pixelFormat));
     const auto lossyBytes = sliceBytesOf(lossy);
-    if (_metadata - _address < sliceCount(words.kind, words.extent) * _sliceBytes ||
-        platform::gpu::isLossy({_address, _metadata, words.width, words.height, lossyBytes})) {
+    // A flat texture can be seen as an array, but has no room behind its only layer.
+    const auto room = (sliceCount(words.kind, words.extent) - 1) * _sliceBytes +
+                      levelsOf(_texture).offsetOf(_texture.levelCount);
+    const auto paddedBytes =
+        lossyBytes >= kTileBytes ? roundUp(lossyBytes, kTileBytes) : lossyBytes;
+    if (_metadata - _address < room ||
+        platform::gpu::isLossy({_address, _metadata, words.width, words.height, lossyBytes,
+                                paddedBytes, _headerSliceBytes})) {
         _texture = lossy;
         _sliceBytes = lossyBytes;
     }
@@ -521,6 +530,34 @@ void GpuImage::copyMacroblocks(CopyDirection direction, Area area, std::uint32_t
     }
 }
 
+/// The headers of a sparse texture stay when its pages go. Without texels they mean nothing.
+void GpuImage::clearMissing(const Area& area, std::uint32_t slice, std::uint8_t* texels,
+                            std::uint64_t pitch) const {
+    auto& memory = platform::gpu::arena();
+    if (!memory.isReservation(_address)) return;
+    const auto levels = levelsOf(_texture);
+    const auto start = _address + slice * _sliceBytes + levels.offsetOf(_level);
+    const auto size = levels.offsetOf(_level + 1) - levels.offsetOf(_level);
+    const bool hasTiles = levels.hasTiles(_level);
+    const auto tile = hasTiles ? *tileSize(levels.texelBits(_level)) : TileShape{};
+    const Area step{0, 0, hasTiles ? tile.width() : width(), hasTiles ? tile.height() : height()};
+    const auto across = divideUp(width(), step.width);
+    for (auto row = area.y / step.height; row * step.height < area.y + area.height; ++row) {
+        for (auto column = area.x / step.width; column * step.width < area.x + area.width;
+             ++column) {
+            const auto place = hasTiles ? (row * across + column) * std::uint64_t{kTileBytes} : 0;
+            if (!memory.memoryIn(start + place, hasTiles ? kTileBytes : size).empty()) continue;
+            const Area block{column * step.width, row * step.height, step.width, step.height};
+            const auto part = partOf(area, block);
+            auto* const first = texels + (block.y + part.y - area.y) * pitch +
+                                std::uint64_t{block.x + part.x - area.x} * texelBytes();
+            for (std::uint32_t y = 0; y < part.height; ++y) {
+                std::memset(first + y * pitch, 0, std::size_t{part.width} * texelBytes());
+            }
+        }
+    }
+}
+
 void GpuImage::copy(CopyDirection direction, Area wanted, std::uint32_t slice, std::uint8_t* texels,
                     std::uint64_t pitch) const {
     const auto inside = [](std::uint32_t start, std::uint32_t length, std::uint32_t size) {
@@ -547,6 +584,9 @@ void GpuImage::copy(CopyDirection direction, Area wanted, std::uint32_t slice, s
     }
     copyRegion(describe(slice), memoryOf(area, slice, direction),
                {area.x, area.y, 0, area.width, area.height, 1}, {texels, pitch, 0}, direction);
+    if (direction == CopyDirection::read && _level < _texture.compressedLevelCount) {
+        clearMissing(area, slice, texels, pitch);
+    }
 }
 
 }  // namespace host

@@ -68,6 +68,8 @@ private:
     std::uint8_t* headersOfLevel(std::uint32_t slice, Zarn::CopyDirection direction) const;
     Zarn::LevelMemory memoryOf(Area area, std::uint32_t slice, Zarn::CopyDirection direction) const;
 
+    void clearMissing(const Area& area, std::uint32_t slice, std::uint8_t* texels,
+                      std::uint64_t pitch) const;
     void copyMacroblocks(Zarn::CopyDirection direction, Area area, std::uint32_t slice,
                          std::uint8_t* texels, std::uint64_t pitch) const;
 

@@ -19,9 +19,9 @@ bool noteLosses(const GantrelTellanTexture& texture, const TLQTextureDescriptor&
     const auto footprint = descriptor.compressionFootprint;
     if (footprint != 0 && footprint <= smallest) {
         platform::gpu::noteLossyMemory(
-            &texture,
-            {texture._res.baseAddress, size, descriptor.width, descriptor.height,
-             descriptor.arrayLength * facesOf(descriptor.textureType) * descriptor.depth});
+            &texture, {texture._res.baseAddress, size, descriptor.width, descriptor.height,
+                       descriptor.arrayLength * facesOf(descriptor.textureType) * descriptor.depth,
+                       std::uint32_t(footprint)});
     }
     return true;
 }
@@ -103,8 +103,9 @@ bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
     _paneshPlane = plane;
     _res.info.surface = panesh;
     _res.info.allocation.set<GantrelAllocationLength::SurfacePlane>(plane);
-    return adoptMemory(device, GantrelSurfaceMemory(panesh, panesh->place(field, plane).data),
-                       descriptor->resourceOptions);
+    const auto start = panesh->place(field, plane).data;
+    return adoptMemory(device, GantrelSurfaceMemory(panesh, start), descriptor->resourceOptions) &&
+           noteLosses(*this, *descriptor, panesh->memory().size - start);
 }
 
 bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,

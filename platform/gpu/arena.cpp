@@ -421,7 +421,12 @@ Allocation Arena::reserveReadOnly(std::uint64_t size) {
 
 bool Arena::isReadOnly(std::uint64_t gpuAddress) const { return readOnlyZone.contains(gpuAddress); }
 
-bool Arena::isReservation(std::uint64_t gpuAddress) const { return isReserved(gpuAddress); }
+/// The application's own memory has addresses there, too.
+bool Arena::isReservation(std::uint64_t gpuAddress) const {
+    if (!isReserved(gpuAddress)) return false;
+    const auto record = _state->records->find(gpuAddress, 1);
+    return record && record->backing == Backing::reservation;
+}
 
 void Arena::free(const Allocation& allocation) {
     if (!allocation) return;

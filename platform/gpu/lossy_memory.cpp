@@ -47,9 +47,17 @@ bool isLossy(const SeenTexture& seen) {
         const auto& texture = noted.texture;
         const auto headers = seen.headers - texture.start;
         return seen.texels - texture.start < texture.size && headers < texture.size &&
-               headers >= texture.slices * seen.sliceBytes && seen.width == texture.width &&
-               seen.height == texture.height;
+               headers >= texture.slices * seen.sliceBytes &&
+               headers < texture.slices * (seen.paddedSliceBytes + seen.headerSliceBytes) &&
+               seen.width == texture.width && seen.height == texture.height;
     });
+}
+
+std::uint32_t footprintAt(std::uint64_t texels) {
+    std::lock_guard guard(lossyLock);
+    const auto found = std::ranges::find(lossyTextures(), texels,
+                                         [](const Noted& noted) { return noted.texture.start; });
+    return found == lossyTextures().end() ? 0 : found->texture.footprint;
 }
 
 }  // namespace platform::gpu

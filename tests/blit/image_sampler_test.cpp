@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "host/programs/gpu_image.h"
 #include "tests/blit/blit_encoders.h"
@@ -135,6 +136,34 @@ TEST_F(Dispatch, ViewsMixTexelsLikeTheirTexture) {
     compute->endEncoding();
     run();
     EXPECT_EQ(found, (std::vector<std::uint32_t>{0xFFBCBCBC, 0xFFBCBCBC}));
+}
+
+/// Such a view has one layer, and no room behind it.
+TEST_F(Dispatch, FlatTexturesCanBeSeenAsArrays) {
+    constexpr std::uint64_t r32Uint = 53, side = 64;
+    TLQTextureDescriptor shown;
+    shown.pixelFormat = r32Uint;
+    shown.width = shown.height = side;
+    shown.mipmapLevelCount = 2;
+    const auto texture = device->newTextureWithDescriptor(&shown);
+    std::vector<std::uint32_t> texels(side * side), found(texels.size());
+    std::iota(texels.begin(), texels.end(), 0);
+    texture->replaceRegion({{}, {side, side, 1}}, 0, 0, texels.data(), 4 * side, 0);
+    const auto view =
+        texture->newTextureViewWithPixelFormat(r32Uint, TLQTextureType2DArray, {0, 2}, {0, 1});
+    const auto look =
+        kernel({.name = "look", .textures = {0}, .runs = [&](platform::gpu::Launch& launch) {
+                    host::GpuImage::read(launch, launch.imageStates[0])
+                        .copy(CopyDirection::read, {0, 0, side, side}, 0,
+                              reinterpret_cast<std::uint8_t*>(found.data()), 4 * side);
+                }});
+    const auto compute = encoder();
+    compute->setComputePipelineState(look.get());
+    compute->setTexture(view.get(), 0);
+    compute->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    compute->endEncoding();
+    run();
+    EXPECT_EQ(found, texels);
 }
 
 /// Whatever a program had where it puts the texels.

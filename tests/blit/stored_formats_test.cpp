@@ -488,10 +488,11 @@ TEST_P(StoredFormats, StayApartFromLossyOnesInTheSameMemory) {
     heap.type = TLQHeapTypePlacement;
     heap.size = 4 << 20;
     const auto memory = device->newHeapWithDescriptor(&heap);
-    const auto make = [&](std::uint64_t side, std::uint64_t layers, std::uint64_t footprint) {
+    const auto make = [&](std::uint64_t side, std::uint64_t layers, std::uint64_t footprint,
+                          std::uint64_t pixelFormat = 70) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         descriptor->textureType = layers > 1 ? TLQTextureType2DArray : TLQTextureType2D;
-        descriptor->pixelFormat = 70;
+        descriptor->pixelFormat = pixelFormat;
         descriptor->width = descriptor->height = side;
         descriptor->arrayLength = layers;
         descriptor->usage = TLQTextureUsageShaderRead | TLQTextureUsageRenderTarget;
@@ -510,8 +511,34 @@ TEST_P(StoredFormats, StayApartFromLossyOnesInTheSameMemory) {
                 ASSERT_TRUE(texture);
                 meetTheCPU(*texture, 70);
             }
+            constexpr std::uint64_t smallTexels = 10;
+            const auto texture = make(128, 1, 0, smallTexels);
+            ASSERT_TRUE(texture);
+            meetTheCPU(*texture, smallTexels);
         }
     }
+}
+
+/// It takes the same room with two footprints.
+TEST_P(StoredFormats, ShareASingleLossyTileWithTheCPU) {
+    constexpr std::uint64_t side = 16, row = 2 * side;
+    constexpr TLQRegion all{{}, {side, side, 1}};
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = 30;
+    descriptor->width = descriptor->height = side;
+    descriptor->usage = TLQTextureUsageShaderRead | TLQTextureUsageCompressedShaderWrite |
+                        TLQTextureUsageShaderWrite;
+    descriptor->compressionFootprint = 2;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
+    Bytes texels(side * row);
+    std::ranges::generate(texels, std::ref(_random));
+    const auto buffer = device->newBufferWithBytes(texels.data(), texels.size(), 0);
+    run([&](auto& encoder) {
+        encoder.copyFromBuffer(buffer.get(), 0, row, 0, all.size, texture.get(), 0, 0, {}, 0);
+        encoder.copyFromTexture(texture.get(), 0, 0, {}, all.size, buffer.get(), 0, row, 0, 0);
+    });
+    texture->getBytes(texels.data(), row, 0, all, 0, 0);
+    EXPECT_EQ(contentOf(buffer), texels);
 }
 
 // ---- Any size and kind

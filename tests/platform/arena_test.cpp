@@ -225,6 +225,7 @@ TEST_F(ArenaTest, ClientMemoryKeepsItsCpuAddress) {
     EXPECT_EQ(client.cpu, memory.data());
     EXPECT_EQ(arena.cpu(client.gpuAddress + 100, 10), memory.data() + 100);
     EXPECT_EQ(arena.cpu(client.gpuAddress, memory.size() + 1), nullptr);
+    EXPECT_FALSE(arena.isReservation(client.gpuAddress));
     arena.free(client);
     EXPECT_FALSE(arena.find(client.gpuAddress));
 }

@@ -409,4 +409,35 @@ TEST_F(TexturesAtWork, LayoutsPrepareMemoryThatBecomesATexture) {
     roundTrip(*shared);
 }
 
+/// What little room makes the CPU round, the GPU finds as it is.
+TEST_F(TexturesAtWork, LayersCarriedBySurfacesAreRounded) {
+    const auto descriptor = describe(RGBA8, 40, 40);
+    descriptor->textureType = TLQTextureType2DArray;
+    descriptor->arrayLength = 2;
+    descriptor->compressionMode = TLQTextureCompressionModeAlways;
+    descriptor->compressionFootprint = 3;
+    const auto properties = device->copyPaneshSharedTextureProperties(descriptor.get());
+    const auto surface = Panesh::make(
+        {.creationProperties = properties,
+         .planes = {{.width = 40,
+                     .height = 40,
+                     .dataBytes = properties.at(kPaneshAllocSize).as<std::uint64_t>()}}});
+    const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+    ASSERT_TRUE(texture);
+    constexpr TLQRegion whole{{}, {40, 40, 1}};
+    auto texels = noise(40 * 160, 1);
+    texture->replaceRegion(whole, 0, 0, texels.data(), 160, 0);
+    texture->getBytes(texels.data(), 160, 0, whole, 0, 0);
+
+    const auto seen = device->newBufferWithLength(texels.size(), 0);
+    const auto queue = device->newCommandQueue();
+    const auto buffer = queue->commandBuffer();
+    const auto blits = buffer->blitCommandEncoder();
+    blits->copyFromTexture(texture.get(), 0, 0, {}, whole.size, seen.get(), 0, 160, 0, 0);
+    blits->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_EQ(std::memcmp(seen->contents(), texels.data(), texels.size()), 0);
+}
+
 }  // namespace
