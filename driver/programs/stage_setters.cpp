@@ -67,6 +67,9 @@ void StageSetters::setBufferOffset(std::uint64_t offset, std::uint64_t attribute
 void StageSetters::setBytes(const void* bytes, std::uint64_t length, std::uint64_t attributeStride,
                             std::uint64_t index) {
     if (!hasBuffers({index, 1})) return;
+    if (!bytes && length > 0) {
+        return _context.commandBuffer.owner->fail("setBytes", "There are no bytes");
+    }
     if (length > smallestDataBuffer / 2) return setManyBytes(bytes, length, attributeStride, index);
     const auto room = _context.allocateDataBuffer(_bytes, length);
     std::memcpy(room.cpu, bytes, length);

@@ -181,5 +181,7 @@ Ref<_TLQSamplerState> ZarnFenworFamilyDevice::newSamplerStateWithDescriptor(
     TLQSamplerDescriptor* descriptor) {
     const Ref<TLQSamplerDescriptor> given = descriptor ? descriptor : allZeros();
     if (_telemetry.isCapturing()) countFeatures(_telemetry, *given);
-    return _impl->samplers->samplerWithDescriptor(*given);
+    auto sampler = _impl->samplers->samplerWithDescriptor(*given);
+    if (!sampler) TLQReportFailure(0, __func__, "There is no index for the sampler");
+    return sampler;
 }

@@ -155,8 +155,11 @@ void KernelRecord::endCommand(const std::string& label, bool isLast) {
     auto& text = header().label;
     std::copy_n(name.c_str(), std::min(name.size(), sizeof text - 1), text);
     _context.buffers.endCommand();
-    const bool isComplete = !_context.buffers.isLost() && !storage.resourceList->refused();
-    if (!isComplete && !header().skip) drop("The GPU cannot reach all resources");
+    const bool isLost = _context.buffers.isLost();
+    if ((isLost || storage.resourceList->refused()) && !header().skip) {
+        drop(isLost ? "There is no GPU memory for the commands"
+                    : "The GPU cannot reach all resources");
+    }
     GantrelTellanCommandBufferStorageEndSegment(&storage);
     _size = 0;
 }

@@ -45,6 +45,7 @@ protected:
     }
     template <class Encode>
     void runNext(Encode&& encode) {
+        const TLQReportCollector reports;
         const auto allocator = device->newCommandAllocator();
         const auto commands = device->newCommandBuffer();
         commands->beginCommandBufferWithAllocator(allocator.get());

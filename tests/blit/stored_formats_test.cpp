@@ -369,13 +369,17 @@ TEST_P(StoredFormats, OfBytesLieInTilesOfTwoSizes) {
             for (const auto storage : {Storage::tiles, Storage::surface}) {
                 for (const std::uint64_t side : {16, 32}) {
                     SCOPED_TRACE(testing::Message() << "surface with tiles of " << side);
-                    const auto texture =
-                        makeOnSurface(*descriptor, storage, side, side * side * texelBytes);
+                    const auto make = [&, storage = storage] {
+                        return makeOnSurface(*descriptor, storage, side, side * side * texelBytes);
+                    };
                     // Two bytes are coded in other ways, too.
                     if (texelBytes == 2 && side == 16 && storage == Storage::surface) {
-                        EXPECT_FALSE(texture);
+                        const TLQReportCollector refusals;
+                        EXPECT_FALSE(make());
+                        EXPECT_EQ(refusals.reports().size(), 1u);
                         continue;
                     }
+                    const auto texture = make();
                     ASSERT_TRUE(texture);
                     meetTheCPU(*texture, pixelFormat);
                 }

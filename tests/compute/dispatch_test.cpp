@@ -492,6 +492,14 @@ TEST_F(Dispatch, AFaultShowsInTheStatesOfTheEncoders) {
     EXPECT_FALSE(reports.reports().empty());
 }
 
+TEST_F(Dispatch, BytesThatAreNotThereAreRefused) {
+    const TLQReportCollector reports;
+    const auto encoder = device->newCommandQueue()->commandBuffer()->computeCommandEncoder();
+    for (const std::uint64_t length : {16, 1 << 20}) encoder->setBytes(nullptr, length, 0);
+    encoder->endEncoding();
+    EXPECT_EQ(reports.reports(), std::vector<std::string>(2, "setBytes: There are no bytes"));
+}
+
 TEST_F(Dispatch, Version4TakesItsResourcesFromATable) {
     const auto blur = kernel({.name = "blur", .buffers = {0, 5}, .textures = {1}});
     const auto allocator = device->newCommandAllocator();

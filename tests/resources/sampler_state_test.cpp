@@ -66,7 +66,9 @@ TEST(Samplers, WithoutAFreeSlotThereIsNoneAndTheNullSamplerStays) {
     std::vector<Ref<ZarnFenworFamilySampler>> samplers;
     for (int i = 1; i < 1024; ++i) samplers.push_back(newSampler(*device, std::to_string(i)));
     ASSERT_TRUE(samplers.back());
+    const TLQReportCollector reports;
     EXPECT_FALSE(newSampler(*device, "one too many"));
+    EXPECT_EQ(reports.reports().size(), 1u);
     EXPECT_FALSE(device->impl()->samplers->allocateBindlessConstantSampler({}));
     EXPECT_EQ(pool.read<std::uint64_t>(0), 0u);
     EXPECT_TRUE(newSampler(*device, "one too many", false));

@@ -43,6 +43,11 @@ bool isMemorylessDescriptor(const TLQTextureDescriptor& descriptor) {
     return descriptor.storageMode() == TLQStorageModeMemoryless;
 }
 
+bool refuse(const char* reason) {
+    TLQReportFailure(0, "newTexture", "%s", reason);
+    return false;
+}
+
 std::uint8_t* surfaceData(const Panesh* surface, std::uint64_t slice, std::uint64_t plane) {
     return static_cast<std::uint8_t*>(
         PaneshGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(surface, slice, plane));
@@ -63,7 +68,7 @@ bool ZarnFenworFamilyTexture::initImpl(GantrelTellanDevice* device,
     if (backing.surface &&
         !Zarn::matchSurfaceCompression(impl, *descriptor, backing.surface, backing.plane,
                                        backing.isCompressedSurface, params.compression)) {
-        return false;
+        return refuse("The surface is compressed in another way");
     }
     using Order = Zarn::ZarnHardwareTextureMemoryOrder;
     params.memoryOrder = backing.sparsePageBytes ? Order::twiddled : Order::tiled;
@@ -84,9 +89,11 @@ bool ZarnFenworFamilyTexture::initImpl(GantrelTellanDevice* device,
     params.forceMemoryOrder = (backing.surface || backing.buffer) && format.isBlockCompressed();
 
     _impl = std::make_unique<Zarn::Texture>(params);
-    if (!_impl->isValid()) return false;
+    if (!_impl->isValid()) return refuse("The GPU has no texture of this format in this form");
     const bool isCompressed = _impl->compressedLevelCount() != 0;
-    if (backing.surface && isCompressed != backing.isCompressedSurface) return false;
+    if (backing.surface && isCompressed != backing.isCompressedSurface) {
+        return refuse("The surface is compressed in another way");
+    }
 
     _sampleCount = _impl->params.sampleCount;
     _hasCPUMapping = descriptor->protectionOptions == 0 &&
@@ -312,11 +319,13 @@ bool ZarnFenworFamilyTexture::initWithPanesh(GantrelTellanDevice* device,
                                              std::uint64_t plane, std::uint64_t slice) {
     const auto compression = PaneshGetCompressionTypeOfPlane(panesh, plane);
     constexpr std::uint32_t none = 0, firstKnown = 2, lastKnown = 4;
-    if (compression != none && (compression < firstKnown || compression > lastKnown)) return false;
     const bool isCompressed = compression != none;
-    if (PaneshIsTiled(panesh) || plane >= panesh->description().planes.size() ||
-        slice >= PaneshGetSliceCount(panesh) ||
-        !initImpl(device, descriptor,
+    if ((isCompressed && (compression < firstKnown || compression > lastKnown)) ||
+        PaneshIsTiled(panesh) || plane >= panesh->description().planes.size() ||
+        slice >= PaneshGetSliceCount(panesh)) {
+        return refuse("The surface has no such plane or slice");
+    }
+    if (!initImpl(device, descriptor,
                   {.surface = panesh,
                    .plane = std::uint32_t(plane),
                    .slice = std::uint32_t(slice),
@@ -367,9 +376,11 @@ bool ZarnFenworFamilyTexture::validateBufferTextureWithSize(std::uint64_t size) 
     if (!_impl->params.forceMemoryOrder) return true;
     const auto end = getCPUSizeBytes();
     constexpr auto markSize = Zarn::twiddle_hash.size();
-    if (size < markSize || end > size - markSize) return false;
+    const bool hasRoom = size >= markSize && end <= size - markSize;
     const auto* data = _impl->cpuAddress();
-    return !data || std::memcmp(data + end, Zarn::twiddle_hash.data(), markSize) == 0;
+    return (hasRoom &&
+            (!data || std::memcmp(data + end, Zarn::twiddle_hash.data(), markSize) == 0)) ||
+           refuse("Blocks have to lie there as a texture layout puts them");
 }
 
 // ---- The finished texture

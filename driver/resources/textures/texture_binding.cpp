@@ -3,6 +3,7 @@
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/texture_fit.h"
+#include "platform/tellan/tlq_error.h"
 
 namespace Zarn {
 
@@ -10,7 +11,12 @@ bool bindTexture(Texture& texture, const TextureMemory& memory) {
     constexpr std::uint64_t addressUnit = 16;
     const bool fits =
         texture.params.surface ? fitsSurface(texture) : fitsMemory(texture, memory.size);
-    if (!fits || memory.gpu % addressUnit != 0) return false;
+    if (!fits || memory.gpu % addressUnit != 0) {
+        TLQReportFailure(0, "newTextureWithDescriptor",
+                         texture.params.surface ? "The surface does not lie as the texture would"
+                                                : "The texture does not fit into its memory");
+        return false;
+    }
     if (texture.compressedLevelCount() != 0) {
         auto* cpu = memory.cpuMetadata;
         if (!cpu && memory.cpu) cpu = memory.cpu + texture.metadataOffset(View::backing);
