@@ -7,7 +7,7 @@
 namespace Zarn {
 
 struct BindingWord : Word<BindingWord> {
-    struct Slot : Field<0, 20> {};
+    struct Slot : Field<0, 20> {};    ///< when indirect: number of the argument
     struct Table : Field<20, 11> {};  ///< argument buffer when indirect, else one of the driver's
     struct Indirect : Flag<31> {};    ///< reached through an argument buffer
     using Fields = FieldList<Slot, Table, Indirect>;

@@ -22,6 +22,8 @@ public:
                             std::uint32_t index) {
         notSupported(__func__);
     }
+    /// `address`: the `resourceIndex()` of an acceleration structure or a function table, or the
+    /// `gpuResourceID()` of a tensor. Programs find it in the registers of the buffer.
     virtual void setResource(std::uint64_t address, std::uint32_t bufferIndex) {
         notSupported(__func__);
     }

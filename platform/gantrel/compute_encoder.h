@@ -308,6 +308,7 @@ public:
     }
 
     // ---- Order. Stages are those of the API; bit 1 of `options` asks for visibility at once.
+    // Behind `barrierAfterQueueStages`, later encoders wait, too.
 
     virtual void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before,
                                          std::uint64_t options) {
@@ -332,6 +333,8 @@ public:
 
     // ---- Counters
 
+    /// `granularity` 1: between the dispatches before it and those behind. Else it may be taken
+    /// when the encoder ends.
     virtual void writeTimestampWithGranularity(std::uint64_t granularity, TLQCounterHeap* heap,
                                                std::uint64_t index) {
         notSupported(__func__);

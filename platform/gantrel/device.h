@@ -189,8 +189,8 @@ public:
                                                          std::uint64_t placementSparsePageSize);
     virtual Ref<GantrelTellanBuffer> newBufferWithBytes(const void* bytes, std::uint64_t length,
                                                         std::uint64_t options);
-    /// Several buffers may show the same memory. Nobody knows that they do: what one writes and
-    /// another reads is ordered by fences and events only.
+    /// The pointer needs no alignment. Several buffers may show the same memory. Nobody knows that
+    /// they do: what one writes and another reads is ordered by fences and events only.
     virtual Ref<GantrelTellanBuffer> newBufferWithBytesNoCopy(void* pointer, std::uint64_t length,
                                                               std::uint64_t options,
                                                               GantrelDeallocator deallocator);
@@ -203,6 +203,7 @@ public:
     virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
                                                                Panesh* panesh, std::uint64_t plane,
                                                                std::uint64_t slice);
+    /// Only where `supportsBufferlessClientStorageTexture` says so.
     virtual Ref<GantrelTellanTexture> newTextureWithBytesNoCopy(void* pointer, std::uint64_t length,
                                                                 TLQTextureDescriptor* descriptor,
                                                                 GantrelDeallocator deallocator);
@@ -326,6 +327,7 @@ public:
         _TLQIndirectArgumentBufferLayout* layout);
 
     virtual std::vector<Ref<TLQCounterSetInternal>> counterSets();
+    /// `point` 0: where encoders begin and end. There is no other.
     virtual bool supportsCounterSampling(std::uint64_t point);
     virtual platform::Dictionary counterSampleBufferLimits();
     virtual Ref<TLQCounterSampleBuffer> newCounterSampleBufferWithDescriptor(
@@ -337,6 +339,7 @@ public:
     virtual std::uint64_t sizeOfCounterHeapEntry(std::uint64_t type);
     /// Of counter heaps, in ticks a second. Counter sample buffers have nanoseconds.
     virtual std::uint64_t queryTimestampFrequency();
+    /// Both in nanoseconds.
     virtual void sampleTimestamps(std::uint64_t* cpuTimestamp, std::uint64_t* gpuTimestamp);
     virtual bool mapShaderSampleBufferWithBuffer(GantrelTellanBuffer* buffer,
                                                  std::uint64_t capacity, std::uint64_t size);

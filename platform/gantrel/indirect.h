@@ -61,7 +61,8 @@ public:
 #undef READER
 };
 
-/// Writes arguments into the struct that `setArgumentBuffer` named last.
+/// Writes arguments into the struct that `setArgumentBuffer` named last. Nobody keeps them alive:
+/// views have to live until the GPU is done, also when encoders name their heap or a residency set.
 class GantrelTellanIndirectArgumentEncoder : public platform::Object {
 public:
     bool initWithLayout(_TLQIndirectArgumentBufferLayout* layout,

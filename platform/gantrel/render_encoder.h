@@ -447,7 +447,8 @@ public:
         notSupported(__func__);
     }
 
-    // ---- Order. Bit 1 of `options` asks for visibility at once.
+    // ---- Order. Bit 1 of `options` asks for visibility at once. Behind `barrierAfterQueueStages`,
+    // later encoders wait, too.
 
     virtual void barrierAfterQueueStages(std::uint64_t after, std::uint64_t before,
                                          std::uint64_t options) {
@@ -468,6 +469,7 @@ public:
         notSupported(__func__);
     }
 
+    /// Before the first draw: when the stage begins. Else when it ends, whatever the granularity.
     virtual void writeTimestampWithGranularity(std::uint64_t granularity, std::uint64_t afterStage,
                                                TLQCounterHeap* heap, std::uint64_t index) {
         notSupported(__func__);

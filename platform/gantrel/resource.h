@@ -423,6 +423,7 @@ public:
                           const TLQTensorSlice& slice);
 };
 
+/// Programs read it as `Zarn::FunctionTableHeader` says (driver/hardware/function_table_layout.h).
 class GantrelTellanVisibleFunctionTable : public GantrelTellanBuffer {
 public:
     virtual void setFunction(_TLQFunctionHandle* handle, std::uint64_t index);

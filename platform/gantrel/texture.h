@@ -110,7 +110,8 @@ public:
     virtual std::uint64_t compressionFootprint() const { return notSupported(__func__); }
     virtual std::uint64_t colorSpaceConversionMatrix() const { return notSupported(__func__); }
     // Levels with a short side share pages, the tail; that can be all of them. They are mapped by
-    // the first of these levels, where regions count the tail's pages along x.
+    // the first of these levels, where regions count the tail's pages along x. Both sizes are in
+    // bytes.
     virtual std::uint64_t tailSize() const { return notSupported(__func__); }
     virtual std::uint64_t tailSizeInBytes() const { return notSupported(__func__); }
     virtual std::uint64_t firstMipmapInTail() const { return notSupported(__func__); }

@@ -18,12 +18,14 @@ void endObjectWork(Launch& launch);
 void beginMeshWork(Launch& launch);
 
 /// The draw that runs the function, whose first value must be `Zarn::meshDrawValue` with 2 words.
+/// What an object function writes to buffers, the mesh functions of its draw can read.
 Zarn::MeshDrawRecord& meshDrawOf(const Launch& launch);
 
 /// An object function starts mesh threadgroups, all together. Without it, none start.
 void startMeshThreadgroups(const Launch& launch, const TLQSize& threadgroups);
 
-/// A mesh function adds to what is drawn. `type`: the API's primitive type.
+/// A mesh function adds to what is drawn. Without it, that is nothing. `type`: the API's primitive
+/// type.
 void addVertices(const Launch& launch, std::uint64_t type, std::uint32_t count);
 
 }  // namespace platform::gpu

@@ -1,6 +1,7 @@
 /// Shared surfaces: images that several frameworks of the host use at once, with a geometry that
-/// their maker chose. A surface lies in the arena, so the GPU sees it where it is. Knows nothing of
-/// textures; whoever makes one on a surface asks here how it is laid out.
+/// their maker chose. A surface lies in the arena, so the GPU sees it where it is. Of other
+/// processes, only forked ones see it, until they write there. Knows nothing of textures; whoever
+/// makes one on a surface asks here how it is laid out.
 #pragma once
 
 #include <atomic>
@@ -35,7 +36,8 @@ struct PaneshPlane {
     /// channel of 16 bits tiles of 32. Either size will do for pixels of one byte, for video, and
     /// for format 20 unless it is compressed.
     std::uint64_t compressedTileWidth = 0, compressedTileHeight = 0;
-    std::uint64_t bytesPerTile = 0;  ///< without losses: as many as its pixels have
+    /// As many as its pixels have. With footprints 1 to 3, most formats need 3/4, 5/8 or 1/2 of it.
+    std::uint64_t bytesPerTile = 0;
     /// Of one slice without its tile headers. 0: follows from the members above, unless the plane
     /// is tiled or twiddled: these have to say it.
     std::uint64_t dataBytes = 0;

@@ -128,7 +128,7 @@ public:
     Ref<TLQ4FunctionDescriptor> computeFunctionDescriptor;
     Ref<TLQ4StaticLinkingDescriptor> staticLinkingDescriptor;
     bool supportBinaryLinking = false;
-    bool supportIndirectCommandBuffers = false;
+    bool supportIndirectCommandBuffers = false;       ///< see `TLQComputePipelineDescriptor`
     std::uint64_t maxTotalThreadsPerThreadgroup = 0;  ///< 0: not set
     TLQSize requiredThreadsPerThreadgroup;            ///< zeros: not set
     bool threadGroupSizeIsMultipleOfThreadExecutionWidth = false;
@@ -140,7 +140,7 @@ public:
     Ref<TLQ4FunctionDescriptor> fragmentFunctionDescriptor;
     Ref<TLQ4StaticLinkingDescriptor> fragmentStaticLinkingDescriptor;
     bool supportFragmentBinaryLinking = false;
-    bool supportIndirectCommandBuffers = false;
+    bool supportIndirectCommandBuffers = false;  ///< see `TLQComputePipelineDescriptor`
     /// Formats, blending and write masks may be left for when the pipeline is specialized.
     TLQRenderPipelineColorAttachments colorAttachments;
     std::uint64_t colorAttachmentMappingState = TLQColorAttachmentMappingStateIdentity;

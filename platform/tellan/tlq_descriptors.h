@@ -38,7 +38,8 @@ public:
     std::uint64_t usage = TLQTextureUsageShaderRead;
     std::uint64_t resourceOptions = 0;
     std::uint32_t swizzle = TLQTextureSwizzleIdentity;
-    std::uint64_t rotation = 0;                    ///< 1 to 4, else none
+    /// 1 to 3: quarter turns, 4: sides swapped, else none. The CPU finds the texels as without.
+    std::uint64_t rotation = 0;
     std::uint64_t colorSpaceConversionMatrix = 0;  ///< 1 to 10, else none
     std::uint64_t compressionMode = TLQTextureCompressionModeDefault;
     std::uint64_t compressionFootprint = 0;  ///< 0 lossless, 1 to 3
@@ -231,6 +232,7 @@ public:
     bool supportArgumentBuffers = false;
     bool forceSeamsOnCubemapFiltering = false;
     std::uint64_t borderColor = TLQSamplerBorderColorTransparentBlack;
+    /// For pipelines with `needsCustomBorderColorSamplers`.
     std::array<std::uint32_t, 4> customBorderColorValue = {};
     std::uint64_t pixelFormat = TLQPixelFormatNone;  ///< of the custom border colour
     std::uint64_t reductionMode = 0;
@@ -342,7 +344,7 @@ public:
 class TLQCounterHeapDescriptor final : public TLQDescriptor<TLQCounterHeapDescriptor> {
 public:
     std::uint64_t type = TLQ4CounterHeapTypeTimestamp;
-    std::uint64_t entryCount = 0;
+    std::uint64_t entryCount = 0;  ///< 1 to 4096
 
     template <class V>
     void visit(V&& v) const {
@@ -489,7 +491,7 @@ struct TLQRenderPassAttachmentDescriptor {
     /// Of depth: 0 the first sample, 1 the least, 2 the greatest. Of stencil: 0 the first sample, 1
     /// the one that depth is taken from.
     std::uint64_t resolveFilter = 0;
-    bool verticalFlip = false;
+    bool verticalFlip = false;  ///< only of textures that lie in rows
 
     template <class V>
     void visit(V&& v) const {

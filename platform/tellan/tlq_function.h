@@ -70,7 +70,7 @@ struct FunctionDescription {
         // Of an object function
         std::array<std::uint32_t, 3>
             maxChildren{};               ///< mesh threadgroups that one of its own starts
-        std::uint32_t payloadBytes = 0;  ///< that it hands to them
+        std::uint32_t payloadBytes = 0;  ///< that it hands to them; closures use a buffer
 
         // Of a mesh function: what a threadgroup writes
         std::uint32_t maxVertices = 256, maxPrimitives = 512;
@@ -93,8 +93,11 @@ struct FunctionDescription {
     /// Vertex functions find the first vertex, or what is added to indices, in buffer 44, and the
     /// first instance in buffer 45.
     std::vector<std::uint32_t> buffers = {}, textures = {}, writtenTextures = {}, samplers = {};
-    std::vector<std::uint32_t> readOnlyBuffers = {};  ///< those of `buffers` that it never writes
+    /// Those of `buffers` that it never writes. The others count as written, also by `setBytes`:
+    /// encoders share that memory, so they run in order even where a fence is missing.
+    std::vector<std::uint32_t> readOnlyBuffers = {};
     std::vector<ArgumentBuffer> argumentBuffers = {};
+    /// Of object and mesh functions, first `Zarn::meshDrawValue`: see platform/gpu/mesh_kernels.h.
     std::vector<Value> values = {};
     std::uint32_t registers = 8, spillBytes = 0;
     std::uint32_t maxThreads = 0;  ///< declared limit; 0: the registers decide

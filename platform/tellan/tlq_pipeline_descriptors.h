@@ -102,6 +102,7 @@ public:
     std::uint64_t maxTotalThreadsPerThreadgroup = 0;  ///< 0: not set
     TLQSize requiredThreadsPerThreadgroup;            ///< zeros: not set
     bool threadGroupSizeIsMultipleOfThreadExecutionWidth = false;
+    /// For functions that find textures and samplers in argument buffers, if they use any.
     bool supportIndirectCommandBuffers = false;
     bool needsCustomBorderColorSamplers = false;
     std::uint64_t textureWriteRoundingMode = 0;
@@ -174,6 +175,7 @@ struct TLQRenderPipelineSettings : TLQPipelineSettings {
     std::uint64_t alphaToCoverageState = 0, alphaToOneState = 0;
     std::uint64_t textureWriteRoundingMode = 0;
     bool needsCustomBorderColorSamplers = false;
+    /// For functions that find textures and samplers in argument buffers, if they use any.
     bool supportIndirectCommandBuffers = false;
     std::uint64_t maxVertexAmplificationCount = 1;
     std::uint64_t colorAttachmentMappingState = TLQColorAttachmentMappingStateIdentity;

@@ -97,6 +97,7 @@ public:
     std::uint64_t functionType() const { return _functionType; }
     const std::string& name() const { return label(); }
 
+    // 0 for functions of pipelines: programs find them in tables only.
     virtual std::uint64_t gpuResourceID() const { return notSupported(__func__); }
     virtual std::uint64_t resourceIndex() const { return notSupported(__func__); }
 

@@ -257,6 +257,8 @@ enum TLQHeapType : std::uint64_t { TLQHeapTypeAutomatic, TLQHeapTypePlacement, T
 
 enum TLQTextureCompressionMode : std::uint64_t {
     TLQTextureCompressionModeDefault,
+    /// Also by channels that views do not have: programs then misread it through such a view,
+    /// whatever the usage says.
     TLQTextureCompressionModeAlways,
     TLQTextureCompressionModeNever,
 };
@@ -413,6 +415,7 @@ enum TLQ4RenderEncoderOptions : std::uint64_t {
 
 enum TLQDispatchType : std::uint64_t { TLQDispatchTypeSerial, TLQDispatchTypeConcurrent };
 
+/// Of copies between buffers and textures with both halves. Without it, they take depth.
 enum TLQBlitOptions : std::uint64_t { TLQBlitOptionsStencil = 2 };
 
 enum TLQIndirectCommandType : std::uint64_t {
@@ -474,7 +477,8 @@ enum TLQArgumentType : std::uint64_t {
     TLQArgumentTypeSampler = 3,
     TLQArgumentTypeConstant = 4,
     TLQArgumentTypeIndirectCommandBuffer = 21,
-    TLQArgumentTypeFirstTable = 23,  ///< function tables and acceleration structures
+    /// Up to the last one: function tables and acceleration structures, all laid out alike.
+    TLQArgumentTypeFirstTable = 23,
     TLQArgumentTypeLastTable = 27,
     TLQArgumentTypeTensor = 37,
 };
