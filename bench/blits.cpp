@@ -21,7 +21,7 @@ struct Work {
 
     Work() {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
-        descriptor->pixelFormat = 70;
+        descriptor->pixelFormat = TLQPixelFormatRGBA8;
         descriptor->width = descriptor->height = side;
         texture = device->newTextureWithDescriptor(descriptor.get());
     }

@@ -12,7 +12,6 @@
 namespace {
 
 constexpr std::uint32_t draws = 1000;
-constexpr std::uint64_t rgba8 = 70;
 
 struct Pass {
     Ref<ZarnFenworDevice> device = newDevice();
@@ -30,7 +29,7 @@ struct Pass {
             const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
             descriptor->vertexFunction = library->newFunctionWithName("place");
             descriptor->fragmentFunction = library->newFunctionWithName("shade");
-            descriptor->colorAttachments[0].pixelFormat = rgba8;
+            descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
             descriptor->supportIndirectCommandBuffers = true;
             pipeline = device->newRenderPipelineStateWithDescriptor(descriptor.get());
             if (!again) again = device->newRenderPipelineStateWithDescriptor(descriptor.get());
@@ -41,11 +40,11 @@ struct Pass {
         const auto descriptor = platform::make<TLQMeshRenderPipelineDescriptor>();
         descriptor->objectFunction = library->newFunctionWithName("grow");
         descriptor->meshFunction = library->newFunctionWithName("tile");
-        descriptor->colorAttachments[0].pixelFormat = rgba8;
+        descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
         meshes = device->newRenderPipelineStateWithMeshDescriptor(descriptor.get());
 
         const auto image = platform::make<TLQTextureDescriptor>();
-        image->pixelFormat = rgba8;
+        image->pixelFormat = TLQPixelFormatRGBA8;
         image->width = image->height = 1024;
         image->usage = TLQTextureUsageRenderTarget;
         targets->colorAttachments[0].texture = device->newTextureWithDescriptor(image.get());

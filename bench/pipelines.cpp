@@ -6,8 +6,6 @@
 
 namespace {
 
-constexpr std::uint64_t rgba8 = 70;
-
 struct Shapes {
     Ref<ZarnFenworDevice> device = newDevice();
     Ref<TLQLibrary> library = TLQLibrary::describe(
@@ -17,7 +15,7 @@ struct Shapes {
     Ref<TLQRenderPipelineDescriptor> classic = platform::make<TLQRenderPipelineDescriptor>();
     Ref<TLQ4RenderPipelineDescriptor> next = platform::make<TLQ4RenderPipelineDescriptor>();
 
-    explicit Shapes(std::uint64_t format = rgba8) {
+    explicit Shapes(std::uint64_t format = TLQPixelFormatRGBA8) {
         classic->vertexFunction = library->newFunctionWithName("place");
         classic->fragmentFunction = library->newFunctionWithName("shade");
         classic->colorAttachments[0].pixelFormat = format;
@@ -58,7 +56,7 @@ BENCHMARK(version4Pipeline);
 void specialization(benchmark::State& state) {
     Shapes shapes(TLQPixelFormatUnspecialized);
     const auto open = shapes.device->newRenderPipelineStateWithDescriptor(shapes.classic.get());
-    shapes.next->colorAttachments[0].pixelFormat = rgba8;
+    shapes.next->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     const auto specialize = [&] {
         return shapes.compiler->newRenderPipelineStateBySpecializationWithDescriptor(
             shapes.next.get(), open.get());

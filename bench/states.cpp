@@ -37,7 +37,7 @@ BENCHMARK(existingDepthState) SHARED_OR_OWN;
 
 Ref<TLQTextureDescriptor> describeTexture(std::uint64_t side, std::uint64_t storageMode) {
     auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = side;
     descriptor->resourceOptions = TLQResourceOptionsWithStorageMode(0, storageMode);
     return descriptor;
@@ -55,7 +55,8 @@ void smallTexture(benchmark::State& state) {
 void textureView(benchmark::State& state) {
     static const auto texture =
         device().newTextureWithDescriptor(describeTexture(64, TLQStorageModeShared).get());
-    for (auto _ : state) benchmark::DoNotOptimize(texture->newTextureViewWithPixelFormat(70));
+    for (auto _ : state)
+        benchmark::DoNotOptimize(texture->newTextureViewWithPixelFormat(TLQPixelFormatRGBA8));
 }
 
 /// All threads fill the same heap.

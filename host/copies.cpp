@@ -12,14 +12,14 @@ namespace host {
 
 void showCopies(GantrelTellanDevice& device) {
     using Zarn::HalvaneCompressionGen2::PixelFormat;
-    constexpr std::uint64_t rgba8 = 70, rowBytes = 4 * pictureSide;
+    constexpr std::uint64_t rowBytes = 4 * pictureSide;
     const auto picture = pictureIn(PixelFormat::RGBA8);
     const auto upload = device.newBufferWithLength(picture.size(), 0);
     const auto readBack = device.newBufferWithLength(picture.size(), 0);
     std::memcpy(upload->contents(), picture.data(), picture.size());
 
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = rgba8;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = pictureSide;
     descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
     const auto first = device.newTextureWithDescriptor(descriptor.get());

@@ -59,13 +59,12 @@ void showMeshes(GantrelTellanDevice& device) {
     const auto meadow = platform::make<TLQMeshRenderPipelineDescriptor>();
     meadow->objectFunction = library->newFunctionWithName("grass");
     meadow->meshFunction = library->newFunctionWithName("blades");
-    constexpr std::uint64_t rgba8 = 70;
-    meadow->colorAttachments[0].pixelFormat = rgba8;
+    meadow->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     const auto pipeline = device.newRenderPipelineStateWithMeshDescriptor(meadow.get());
     if (!pipeline) return;
 
     const auto image = platform::make<TLQTextureDescriptor>();
-    image->pixelFormat = rgba8;
+    image->pixelFormat = TLQPixelFormatRGBA8;
     image->width = image->height = 64;
     image->usage = TLQTextureUsageRenderTarget;
     const auto pass = platform::make<TLQRenderPassDescriptor>();

@@ -54,16 +54,15 @@ void showRendering(GantrelTellanDevice& device) {
                                         .buffers = {0},
                                         .writesColor = true,
                                         .runs = shadeDisc}});
-    constexpr std::uint64_t rgba8 = 70;
     const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
     shapes->vertexFunction = library->newFunctionWithName("place");
     shapes->fragmentFunction = library->newFunctionWithName("disc");
-    shapes->colorAttachments[0].pixelFormat = rgba8;
+    shapes->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     const auto pipeline = device.newRenderPipelineStateWithDescriptor(shapes.get());
     if (!pipeline) return;
 
     const auto image = platform::make<TLQTextureDescriptor>();
-    image->pixelFormat = rgba8;
+    image->pixelFormat = TLQPixelFormatRGBA8;
     image->width = imageWidth;
     image->height = imageHeight;
     image->usage = TLQTextureUsageRenderTarget;

@@ -30,7 +30,7 @@ void showTexture(const char* name, GantrelTellanTexture* texture) {
 }  // namespace
 
 void showTextures(GantrelTellanDevice& device) {
-    constexpr std::uint64_t RGBA8 = 70, ASTC8x8 = 212;
+    constexpr std::uint64_t RGBA8 = TLQPixelFormatRGBA8, ASTC8x8 = TLQPixelFormatASTC8x8RGBA_LP;
     const auto describe = [](std::uint64_t format, std::uint64_t width, std::uint64_t height,
                              std::uint64_t levels) {
         auto descriptor = platform::make<TLQTextureDescriptor>();

@@ -39,7 +39,7 @@ void showSampling(GantrelTellanDevice& device) {
                    .writesColor = true,
                    .runs = takeSample}});
     const auto image = platform::make<TLQTextureDescriptor>();
-    image->pixelFormat = 70;
+    image->pixelFormat = TLQPixelFormatRGBA8;
     image->width = image->height = 64;
     image->usage = TLQTextureUsageRenderTarget;
     const auto pass = platform::make<TLQRenderPassDescriptor>();

@@ -79,7 +79,7 @@ void showLayouts() {
         TextureDescription texture;
         texture.width = texture.height = pictureSide;
         texture.bytesPerElement = 4;
-        texture.pixelFormat = 70;
+        texture.pixelFormat = TLQPixelFormatRGBA8;
         texture.layout = {order, ZarnHardwareTextureDimension::d2, 0};
         std::vector<std::uint8_t> memory(picture.size()), back(picture.size());
         LevelMemory level;

@@ -294,7 +294,8 @@ void GpuImage::measureTiles(const Words& words) {
     const auto across = words.extent + 1;
     // Bytes have tiles of either size, and normalized ones a code for each. What other bytes have
     // shows in wide textures by the number of tiles, and in compressed ones by their room.
-    constexpr std::uint64_t alpha8 = 1, red8 = 10, twoBytes = 33, largeTile = 32, leastBytes = 512;
+    constexpr std::uint64_t alpha8 = TLQPixelFormatA8, red8 = TLQPixelFormatR8, twoBytes = 33,
+                            largeTile = 32, leastBytes = 512;
     constexpr std::uint8_t codeOfSmallTiles = 0, number16InSmallTiles = 9;
     const auto largeTiles = across * divideUp(words.height, largeTile);
     const bool hasSmallTiles =

@@ -9,6 +9,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/tellan/tlq_pixel_format.h"
+
 // ---- Sizes and places
 
 /// Nothing by default. A size without a height is a row, one without a depth is flat.
@@ -150,23 +152,6 @@ enum TLQTextureType : std::uint64_t {
     TLQTextureType3D,
     TLQTextureType2DMultisampleArray,
     TLQTextureTypeTextureBuffer,
-};
-
-/// All formats stand by their names and numbers in driver/resources/textures/texture_format.cpp;
-/// here are those that code asks for by name.
-enum TLQPixelFormat : std::uint64_t {
-    TLQPixelFormatNone = 0,
-    TLQPixelFormatDepth16 = 250,
-    TLQPixelFormatDepth32 = 252,
-    TLQPixelFormatStencil8 = 253,
-    TLQPixelFormatDepth24Stencil8 = 255,
-    TLQPixelFormatDepth32Stencil8 = 260,
-    TLQPixelFormatDepth32Stencil8View = 261,  ///< the stencil half
-    TLQPixelFormatDepth24Stencil8View = 262,
-    TLQPixelFormatUnspecialized = 263,
-    TLQPixelFormatLast = 652,
-    TLQ4PixelFormatDepth = 651,
-    TLQ4PixelFormatStencil = 652,
 };
 
 enum TLQStorageMode : std::uint64_t {

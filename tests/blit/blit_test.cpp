@@ -62,17 +62,16 @@ TEST_P(Blits, FillsRepeatTheirPattern) {
 
 /// Every way goes through the texture and back: rows in a buffer, another texture, rows again.
 TEST_P(Blits, TexturesKeepWhatIsCopied) {
-    constexpr std::uint64_t rgba8 = 70, r8 = 10, rgba32 = 125, bc1 = 130;
     struct Case {
         const char* name;
         std::uint64_t type, format, width, height, depth, layers, texelBytes, level, slice;
     } const cases[] = {
-        {"2D", TLQTextureType2D, rgba8, 50, 20, 1, 1, 4, 0, 0},
-        {"a level", TLQTextureType2D, rgba8, 64, 64, 1, 1, 4, 2, 0},
-        {"an odd row", TLQTextureType2D, r8, 37, 9, 1, 1, 1, 0, 0},
-        {"a layer", TLQTextureType2DArray, rgba32, 16, 16, 1, 4, 16, 1, 3},
-        {"a volume", TLQTextureType3D, rgba8, 16, 8, 4, 1, 4, 0, 0},
-        {"blocks", TLQTextureType2D, bc1, 64, 32, 1, 1, 8, 1, 0},
+        {"2D", TLQTextureType2D, TLQPixelFormatRGBA8, 50, 20, 1, 1, 4, 0, 0},
+        {"a level", TLQTextureType2D, TLQPixelFormatRGBA8, 64, 64, 1, 1, 4, 2, 0},
+        {"an odd row", TLQTextureType2D, TLQPixelFormatR8, 37, 9, 1, 1, 1, 0, 0},
+        {"a layer", TLQTextureType2DArray, TLQPixelFormatRGBA32F, 16, 16, 1, 4, 16, 1, 3},
+        {"a volume", TLQTextureType3D, TLQPixelFormatRGBA8, 16, 8, 4, 1, 4, 0, 0},
+        {"blocks", TLQTextureType2D, TLQPixelFormatBC1_RGBA_UNORM, 64, 32, 1, 1, 8, 1, 0},
     };
     for (const auto& [name, type, format, width, height, depth, layers, texelBytes, level, slice] :
          cases) {
@@ -90,7 +89,7 @@ TEST_P(Blits, TexturesKeepWhatIsCopied) {
             device->newTextureWithDescriptor(descriptor.get())};
         for (const auto& texture : textures) ASSERT_TRUE(texture);
         const TLQSize size{width >> level, height >> level, depth};
-        const std::uint64_t blocks = format == bc1 ? 4 : 1;
+        const std::uint64_t blocks = format == TLQPixelFormatBC1_RGBA_UNORM ? 4 : 1;
         const auto row = size.width / blocks * texelBytes, image = row * size.height / blocks;
         const auto from = counting(image * depth);
         const auto to = device->newBufferWithLength(image * depth, 0);
@@ -107,9 +106,9 @@ TEST_P(Blits, TexturesKeepWhatIsCopied) {
 }
 
 TEST_P(Blits, RegionsLandInTheirPlace) {
-    constexpr std::uint32_t side = 48, rgba8 = 70;
+    constexpr std::uint32_t side = 48;
     auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = rgba8;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = side;
     descriptor->mipmapLevelCount = 3;
     const Ref<GantrelTellanTexture> textures[] = {
@@ -152,13 +151,13 @@ TEST_P(Blits, MipmapsOfViewsBeginWithTheirFirstLevel) {
     constexpr std::uint64_t side = 64, slices = 4, levels = 7;
     auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType2DArray;
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = side;
     descriptor->arrayLength = slices;
     descriptor->mipmapLevelCount = levels;
     const auto texture = device->newTextureWithDescriptor(descriptor.get());
-    const auto view =
-        texture->newTextureViewWithPixelFormat(70, TLQTextureType2DArray, {1, 4}, {1, 2});
+    const auto view = texture->newTextureViewWithPixelFormat(TLQPixelFormatRGBA8,
+                                                             TLQTextureType2DArray, {1, 4}, {1, 2});
     ASSERT_TRUE(view);
     const auto numberOf = [](std::uint64_t slice, std::uint64_t level) {
         return std::uint32_t(1 + 16 * slice + level);
@@ -186,7 +185,7 @@ TEST_P(Blits, MipmapsOfViewsBeginWithTheirFirstLevel) {
 TEST_P(Blits, TracesShowMipmaps) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType3D;
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = descriptor->depth = 4;
     descriptor->mipmapLevelCount = 3;
     const auto volume = device->newTextureWithDescriptor(descriptor.get());
@@ -207,7 +206,7 @@ TEST_P(Blits, TracesShowMipmaps) {
 TEST_P(Blits, RowsMayLieFarApart) {
     constexpr std::uint64_t stride = 2 << 20, row = 64;
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = row / 4;
     descriptor->height = 2;
     const auto texture = device->newTextureWithDescriptor(descriptor.get());
@@ -229,7 +228,7 @@ TEST_P(Blits, LayersMoveAlone) {
     const auto memory = counting(6 * layer);
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType2DArray;
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = width;
     descriptor->height = height;
     descriptor->arrayLength = 4;
@@ -244,9 +243,9 @@ TEST_P(Blits, LayersMoveAlone) {
 }
 
 TEST_P(Blits, PicturesScrollInPlace) {
-    constexpr std::uint32_t width = 20, height = 150, row = 4 * width, rgba8 = 70;
+    constexpr std::uint32_t width = 20, height = 150, row = 4 * width;
     auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = rgba8;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = width;
     descriptor->height = height;
     const auto texture = device->newTextureWithDescriptor(descriptor.get());
@@ -271,7 +270,7 @@ TEST_P(Blits, RowsMoveAlone) {
     constexpr std::uint64_t width = 16, height = 8, row = 4 * width, distance = 3 * row;
     const auto memory = counting(height * distance);
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = width;
     descriptor->height = height;
     const auto left = memory->newTextureWithDescriptor(descriptor.get(), 0, distance);
@@ -289,7 +288,7 @@ TEST_P(Blits, RowsMoveAlone) {
 TEST_P(Blits, VolumesStayInsideOthers) {
     constexpr std::uint64_t side = 32, row = 4 * side, image = side * row, images = 3;
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = side;
     const auto need = device->heapTextureSizeAndAlignWithDescriptor(descriptor.get());
     TLQHeapDescriptor heap;
@@ -322,7 +321,7 @@ TEST_P(Blits, SingleRowsLieAnywhere) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         if (samples > 1) descriptor->textureType = TLQTextureType2DMultisample;
         descriptor->sampleCount = samples;
-        descriptor->pixelFormat = 103;
+        descriptor->pixelFormat = TLQPixelFormatRG32UI;
         descriptor->width = width;
         const auto texture = device->newTextureWithDescriptor(descriptor.get());
         const auto row = width * texelBytes * samples;
@@ -341,7 +340,6 @@ TEST_P(Blits, SingleRowsLieAnywhere) {
 
 /// Levels of a single block, which sparse textures keep in pages with others.
 TEST_P(Blits, PackedLevelsKeepWhatIsCopied) {
-    constexpr std::uint64_t bc1 = 130, astc = 204;
     auto heapDescriptor = platform::make<TLQHeapDescriptor>();
     heapDescriptor->size = 1 << 20;
     heapDescriptor->type = TLQHeapTypeSparse;
@@ -349,7 +347,9 @@ TEST_P(Blits, PackedLevelsKeepWhatIsCopied) {
     const auto heap = device->newHeapWithDescriptor(heapDescriptor.get());
     struct {
         std::uint64_t format, side, level, otherLevel, blockBytes;
-    } const cases[] = {{bc1, 64, 6, 5, 8}, {astc, 64, 5, 6, 16}, {astc, 4, 0, 2, 16}};
+    } const cases[] = {{TLQPixelFormatBC1_RGBA_UNORM, 64, 6, 5, 8},
+                       {TLQPixelFormatASTC4x4RGBA_LP, 64, 5, 6, 16},
+                       {TLQPixelFormatASTC4x4RGBA_LP, 4, 0, 2, 16}};
     for (const auto& [format, side, level, otherLevel, blockBytes] : cases) {
         SCOPED_TRACE(std::to_string(format) + " of " + std::to_string(side));
         auto descriptor = platform::make<TLQTextureDescriptor>();
@@ -443,7 +443,7 @@ std::size_t countOf(const char* word, GantrelTellanCommandBuffer& buffer) {
 TEST_F(BlitEncoders, CompressedLevelsAreRewrittenForTheirReaders) {
     auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureTypeCube;
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = 256;
     descriptor->mipmapLevelCount = 9;
     for (const auto mode :
@@ -487,7 +487,7 @@ TEST_P(Blits, InvalidateAllHeadersOfALevel) {
                                                    .bytesPerTile = tile * tile}}});
     ASSERT_TRUE(surface);
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 10;
+    descriptor->pixelFormat = TLQPixelFormatR8;
     descriptor->width = descriptor->height = side;
     const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
     ASSERT_TRUE(texture);
@@ -510,7 +510,7 @@ TEST_P(Blits, ResolveSamplesThatHaveBeenTaken) {
     const auto filled = device->newBufferWithLength(ofItsOwn, 0);
     const auto image = platform::make<TLQTextureDescriptor>();
     image->textureType = TLQTextureType2DMultisample;
-    image->pixelFormat = 70;
+    image->pixelFormat = TLQPixelFormatRGBA8;
     image->sampleCount = 4;
     const auto texture = device->newTextureWithDescriptor(image.get());
     for (int i = 0; i < 20; ++i) {
@@ -597,7 +597,7 @@ TEST_F(RefusedBlits, FailTheirCommandBuffer) {
     const auto unseen = texture(70, 16, TLQResourceOptionsStorageModeMemoryless);
     const auto surface = Panesh::make({.planes = {{16, 16, 64}, {8, 8, 64}}});
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 500;
+    descriptor->pixelFormat = TLQPixelFormatYCBCR8_420_2PLANE;
     descriptor->width = descriptor->height = 16;
     const auto video = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
     const auto tensor = [&](std::uint64_t columns) {
@@ -629,8 +629,7 @@ TEST_F(RefusedBlits, FailTheirCommandBuffer) {
     };
     for (const auto& [name, encode] : cases) EXPECT_FALSE(works(encode)) << name;
     // There is nothing to do for these.
-    constexpr std::uint64_t blocks = 130;
-    descriptor->pixelFormat = blocks;
+    descriptor->pixelFormat = TLQPixelFormatBC1_RGBA_UNORM;
     descriptor->mipmapLevelCount = 5;
     const auto levels = device->newTextureWithDescriptor(descriptor.get());
     const auto told = reports.reports().size();
@@ -694,7 +693,7 @@ TEST_F(RefusedBlits, OverwriteThemselves) {
     constexpr std::uint64_t side = 4, row = 4 * side, image = row * side;
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType3D;
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = descriptor->depth = side;
     const auto volume = device->newTextureWithDescriptor(descriptor.get());
     const auto memory = device->newBufferWithLength(side * image, 0);
@@ -762,7 +761,7 @@ TEST_F(BlitEncoders, DrawManyMipmapsInAPass) {
         auto descriptor = platform::make<TLQTextureDescriptor>();
         descriptor->textureType = TLQTextureTypeCube;
         if (width != height) descriptor->textureType = TLQTextureType2DArray;
-        descriptor->pixelFormat = 70;
+        descriptor->pixelFormat = TLQPixelFormatRGBA8;
         descriptor->width = width;
         descriptor->height = height;
         descriptor->mipmapLevelCount = std::uint64_t(std::bit_width(width));
@@ -798,7 +797,7 @@ TEST_P(JoinedBlits, WaitForTheQueue) {
     constexpr std::uint64_t side = 32, row = 16 * side, size = platform::pageSize;
     const auto texture = platform::make<TLQTextureDescriptor>();
     texture->textureType = TLQTextureType2DMultisample;
-    texture->pixelFormat = 70;
+    texture->pixelFormat = TLQPixelFormatRGBA8;
     texture->width = texture->height = side;
     texture->sampleCount = 4;
     const auto samples = device->newTextureWithDescriptor(texture.get());
@@ -838,7 +837,7 @@ TEST_P(JoinedBlits, WaitForTheQueue) {
 TEST_F(BlitEncoders, WaitForTheTexelsThatTheyRead) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType3D;
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = 16;
     descriptor->depth = 8;
     descriptor->mipmapLevelCount = 2;
@@ -870,9 +869,9 @@ TEST_F(BlitEncoders, WaitForTheTexelsThatTheyRead) {
 
 /// Views of textures in blocks have no such levels: they end before.
 TEST_F(BlitEncoders, WaitForLevelsOfASingleBlock) {
-    constexpr std::uint64_t bc1 = 130, levels = 6, blockBytes = 8;
+    constexpr std::uint64_t levels = 6, blockBytes = 8;
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = bc1;
+    descriptor->pixelFormat = TLQPixelFormatBC1_RGBA_UNORM;
     descriptor->width = 36;
     descriptor->height = 20;
     descriptor->mipmapLevelCount = levels;
@@ -969,7 +968,7 @@ TEST_F(BlitEncoders, TakeARecordForFencesAlone) {
 TEST_F(BlitEncoders, DrawJustWhatTheirTilesHold) {
     auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType2DMultisample;
-    descriptor->pixelFormat = 125;
+    descriptor->pixelFormat = TLQPixelFormatRGBA32F;
     descriptor->width = descriptor->height = 64;
     descriptor->sampleCount = 4;
     const auto texture = device->newTextureWithDescriptor(descriptor.get());
@@ -1005,7 +1004,7 @@ struct BlitKernels : BlitEncoders {
 TEST_F(BlitKernels, GoOnBehindMultisampledTextures) {
     auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType2DMultisample;
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = 16;
     descriptor->sampleCount = 4;
     descriptor->resourceOptions = TLQResourceOptionsStorageModePrivate;
@@ -1067,9 +1066,9 @@ TEST_P(NarrowBlits, CopyAllTexels) {
 
 /// Of images with one for alpha.
 TEST_P(Blits, SecondPlanesHaveRowsOfTheirOwn) {
-    constexpr std::uint64_t side = 16, withAlpha = 550;
+    constexpr std::uint64_t side = 16;
     auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = withAlpha;
+    descriptor->pixelFormat = TLQPixelFormatXRRGB10_PLANE_A8_PLANE;
     descriptor->width = descriptor->height = side;
     const auto surface = [] {
         return Panesh::make({.planes = {{side, side, 4 * side}, {side, side, 2 * side}}});
@@ -1106,7 +1105,7 @@ TEST_P(Blits, BuffersTakeTheFirstPlaneOfVideo) {
     const auto surface =
         Panesh::make({.planes = {{side, side, pitch}, {side / 2, side / 2, pitch}}});
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 500;
+    descriptor->pixelFormat = TLQPixelFormatYCBCR8_420_2PLANE;
     descriptor->width = descriptor->height = side;
     const auto video = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
     ASSERT_TRUE(video);
@@ -1135,7 +1134,7 @@ using BlitThreads = BlitEncoders;
 TEST_F(BlitThreads, KeepTexelsOfOtherQueues) {
     constexpr std::uint32_t side = 128;
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = side;
     const auto texture = device->newTextureWithDescriptor(descriptor.get());
     ASSERT_EQ(platform::cast<ZarnFenworFamilyTexture>(texture)->impl()->compressedLevelCount(), 1u);

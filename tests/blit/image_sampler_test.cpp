@@ -14,9 +14,8 @@ namespace {
 
 /// A row of four texels, and a level of two.
 TEST_F(Dispatch, SamplersChooseAndMixTexels) {
-    constexpr std::uint64_t r32Float = 55;
     const auto shown = platform::make<TLQTextureDescriptor>();
-    shown->pixelFormat = r32Float;
+    shown->pixelFormat = TLQPixelFormatR32F;
     shown->width = 4;
     shown->height = 1;
     shown->mipmapLevelCount = 2;
@@ -102,16 +101,15 @@ TEST_F(Dispatch, SamplersChooseAndMixTexels) {
 
 /// Black and white, along the curve of their values: also where alpha does not count.
 TEST_F(Dispatch, ViewsMixTexelsLikeTheirTexture) {
-    constexpr std::uint64_t rgba8Srgb = 71;
     TLQTextureDescriptor shown;
-    shown.pixelFormat = rgba8Srgb;
+    shown.pixelFormat = TLQPixelFormatSRGBA8;
     shown.width = 2;
     shown.height = 1;
     const auto texture = device->newTextureWithDescriptor(&shown);
     const std::uint32_t texels[] = {0xFF000000, 0xFFFFFFFF};
     texture->replaceRegion({{}, {2, 1, 1}}, 0, 0, texels, sizeof texels, 0);
     const auto opaque = texture->newTextureViewWithPixelFormat(
-        rgba8Srgb, TLQTextureType2D, {0, 1}, {0, 1},
+        TLQPixelFormatSRGBA8, TLQTextureType2D, {0, 1}, {0, 1},
         TLQTextureSwizzleChannels{.alpha = TLQTextureSwizzleOne});
     TLQSamplerDescriptor linear;
     linear.minFilter = linear.magFilter = TLQSamplerFilterLinear;
@@ -140,17 +138,17 @@ TEST_F(Dispatch, ViewsMixTexelsLikeTheirTexture) {
 
 /// Such a view has one layer, and no room behind it.
 TEST_F(Dispatch, FlatTexturesCanBeSeenAsArrays) {
-    constexpr std::uint64_t r32Uint = 53, side = 64;
+    constexpr std::uint64_t side = 64;
     TLQTextureDescriptor shown;
-    shown.pixelFormat = r32Uint;
+    shown.pixelFormat = TLQPixelFormatR32UI;
     shown.width = shown.height = side;
     shown.mipmapLevelCount = 2;
     const auto texture = device->newTextureWithDescriptor(&shown);
     std::vector<std::uint32_t> texels(side * side), found(texels.size());
     std::iota(texels.begin(), texels.end(), 0);
     texture->replaceRegion({{}, {side, side, 1}}, 0, 0, texels.data(), 4 * side, 0);
-    const auto view =
-        texture->newTextureViewWithPixelFormat(r32Uint, TLQTextureType2DArray, {0, 2}, {0, 1});
+    const auto view = texture->newTextureViewWithPixelFormat(TLQPixelFormatR32UI,
+                                                             TLQTextureType2DArray, {0, 2}, {0, 1});
     const auto look =
         kernel({.name = "look", .textures = {0}, .runs = [&](platform::gpu::Launch& launch) {
                     host::GpuImage::read(launch, launch.imageStates[0])
@@ -172,9 +170,8 @@ TEST_F(Dispatch, ImagesReadZeroWithoutPages) {
     pages.type = TLQHeapTypeSparse;
     pages.size = 1 << 20;
     const auto heap = device->newHeapWithDescriptor(&pages);
-    constexpr std::uint64_t r32Uint = 53;
     TLQTextureDescriptor shown;
-    shown.pixelFormat = r32Uint;
+    shown.pixelFormat = TLQPixelFormatR32UI;
     shown.width = shown.height = 64;
     const auto texture = heap->newTextureWithDescriptor(&shown);
     std::uint32_t found = 7;
@@ -195,7 +192,7 @@ TEST_F(Dispatch, ImagesReadZeroWithoutPages) {
 
 /// Each texel of a level is what the larger one has in its place.
 TEST_P(Blits, MipmapsAreFiltered) {
-    constexpr std::uint64_t r32Float = 55, levels = 4;
+    constexpr std::uint64_t levels = 4;
     struct {
         const char* name;
         std::uint64_t type;
@@ -224,7 +221,7 @@ TEST_P(Blits, MipmapsAreFiltered) {
     for (const auto& [name, type, size] : cases) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         descriptor->textureType = type;
-        descriptor->pixelFormat = r32Float;
+        descriptor->pixelFormat = TLQPixelFormatR32F;
         descriptor->width = size.width;
         descriptor->height = size.height;
         descriptor->depth = size.depth;

@@ -23,7 +23,7 @@ Ref<GantrelTellanTexture> multisampled(GantrelTellanDevice& device, std::uint64_
                                        std::uint64_t height) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType2DMultisample;
-    descriptor->pixelFormat = 103;
+    descriptor->pixelFormat = TLQPixelFormatRG32UI;
     descriptor->width = width;
     descriptor->height = height;
     descriptor->sampleCount = samples;
@@ -33,7 +33,7 @@ Ref<GantrelTellanTexture> multisampled(GantrelTellanDevice& device, std::uint64_
 
 Ref<GantrelTellanTexture> mipmapped(GantrelTellanDevice& device) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = 64;
     descriptor->mipmapLevelCount = 7;
     return device.newTextureWithDescriptor(descriptor.get());

@@ -273,7 +273,7 @@ SparseShape RandomSparseTextures::anyShape() {
         .isCompressed = false};
     const bool isPlain = any.format.aspect == Aspect::colour && any.format.block == 1;
     // Passes have no words for depth that is reached through a page table, and none has two planes.
-    const bool hasPlanes = any.format.pixelFormat == 260;
+    const bool hasPlanes = any.format.pixelFormat == TLQPixelFormatDepth32Stencil8;
     any.isDrawn = any.format.block == 1 && (isPlain || hasPlanes || below(3) != 0);
     if (any.isDrawn && !isPlain) any.pages = PageOwner::givenToKernel;
     if (!any.isDrawn && any.pages == PageOwner::givenToKernel) any.pages = PageOwner::ofHeap;

@@ -20,7 +20,7 @@ namespace {
 using platform::make;
 using Kind = eZarnSparseTextureDispatchType;
 
-constexpr std::uint64_t RGBA8 = 70, ASTC4x4 = 204;
+constexpr std::uint64_t RGBA8 = TLQPixelFormatRGBA8;
 constexpr std::uint64_t pageBytes = 16384;
 constexpr std::uint32_t side = 64;  ///< pixels of such a page
 
@@ -94,7 +94,7 @@ TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
     const auto heap = platform::cast<GantrelTellanHeap>(newHeap(100, TLQHeapTypePlacement));
     const Shape plain{10 * side, 6 * side, 10}, volume{2 * side, 2 * side, 8, 4},
         array{4 * side, 4 * side, 1, 1, 3}, low{2048, 16, 12}, odd{1025, 32, 11},
-        blocks{274, 189, 1, 1, 1, ASTC4x4}, small{side / 2, side / 2, 1, 3};
+        blocks{274, 189, 1, 1, 1, TLQPixelFormatASTC4x4RGBA_LP}, small{side / 2, side / 2, 1, 3};
     struct Case {
         const char* name;
         Shape shape;
@@ -633,7 +633,7 @@ TEST_F(SparsePagesTest, QueuesMapInOrderWithTheirWork) {
 TEST_F(SparsePagesTest, DepthReadsZeroWithoutItsPage) {
     const auto heap = platform::cast<GantrelTellanHeap>(newHeap(1, TLQHeapTypePlacement));
     const auto descriptor = make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 252;
+    descriptor->pixelFormat = TLQPixelFormatDepth32;
     descriptor->width = 2 * side;
     descriptor->height = side;
     descriptor->usage = TLQTextureUsageRenderTarget;

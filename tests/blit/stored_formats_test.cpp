@@ -422,10 +422,9 @@ TEST_P(StoredFormats, KeepTheirTexelsInViews) {
 
 /// Two bytes and numbers of 16 bits are compressed in different ways.
 TEST_P(StoredFormats, KeepTheirTexelsAsDepth) {
-    constexpr std::uint16_t depth = 250;
     constexpr std::uint64_t side = 16, row = 2 * width;
     constexpr TLQRegion all{{}, {width, height, 1}};
-    const auto to = makeTexture({depth, Storage::compressed, 0}, 0);
+    const auto to = makeTexture({TLQPixelFormatDepth16, Storage::compressed, 0}, 0);
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->width = width;
     descriptor->height = height;
@@ -451,14 +450,13 @@ TEST_P(StoredFormats, KeepTheirTexelsAsDepth) {
 
 /// Some levels are too small to be compressed as the others are, and video never is.
 TEST_P(StoredFormats, KeepTheirTexelsAsVideo) {
-    constexpr std::uint16_t stored = 53, video = 560;
     constexpr std::uint64_t side = 64, levels = 4;
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->width = descriptor->height = side;
     descriptor->mipmapLevelCount = levels;
-    descriptor->pixelFormat = stored;
+    descriptor->pixelFormat = TLQPixelFormatR32UI;
     const auto texture = device->newTextureWithDescriptor(descriptor.get());
-    descriptor->pixelFormat = video;
+    descriptor->pixelFormat = TLQPixelFormatYCBCR8A8_444_1PLANE;
     descriptor->mipmapLevelCount = 1;
     const auto other = device->newTextureWithDescriptor(descriptor.get());
     ASSERT_TRUE(texture && other);
@@ -493,7 +491,7 @@ TEST_P(StoredFormats, StayApartFromLossyOnesInTheSameMemory) {
     heap.size = 4 << 20;
     const auto memory = device->newHeapWithDescriptor(&heap);
     const auto make = [&](std::uint64_t side, std::uint64_t layers, std::uint64_t footprint,
-                          std::uint64_t pixelFormat = 70) {
+                          std::uint64_t pixelFormat = TLQPixelFormatRGBA8) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         descriptor->textureType = layers > 1 ? TLQTextureType2DArray : TLQTextureType2D;
         descriptor->pixelFormat = pixelFormat;
@@ -515,7 +513,7 @@ TEST_P(StoredFormats, StayApartFromLossyOnesInTheSameMemory) {
                 ASSERT_TRUE(texture);
                 meetTheCPU(*texture, 70);
             }
-            constexpr std::uint64_t smallTexels = 10;
+            constexpr std::uint64_t smallTexels = TLQPixelFormatR8;
             const auto texture = make(128, 1, 0, smallTexels);
             ASSERT_TRUE(texture);
             meetTheCPU(*texture, smallTexels);
@@ -528,7 +526,7 @@ TEST_P(StoredFormats, ShareASingleLossyTileWithTheCPU) {
     constexpr std::uint64_t side = 16, row = 2 * side;
     constexpr TLQRegion all{{}, {side, side, 1}};
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 30;
+    descriptor->pixelFormat = TLQPixelFormatRG8;
     descriptor->width = descriptor->height = side;
     descriptor->usage = TLQTextureUsageShaderRead | TLQTextureUsageCompressedShaderWrite |
                         TLQTextureUsageShaderWrite;

@@ -47,7 +47,7 @@ protected:
         auto descriptor = platform::make<TLQ4RenderPipelineDescriptor>();
         descriptor->vertexFunctionDescriptor = named("place");
         descriptor->fragmentFunctionDescriptor = named(fragment);
-        descriptor->colorAttachments[0].pixelFormat = rgba8;
+        descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
         return descriptor;
     }
     /// "CODE: TEXT" of the last failure, which is forgotten.
@@ -88,7 +88,7 @@ protected:
     /// Draws a triangle. False when the GPU finds something wrong with it.
     bool draws(_TLQRenderPipelineState* pipeline) {
         const auto image = platform::make<TLQTextureDescriptor>();
-        image->pixelFormat = rgba8;
+        image->pixelFormat = TLQPixelFormatRGBA8;
         image->width = image->height = 64;
         image->usage = TLQTextureUsageRenderTarget;
         const auto pass = platform::make<TLQRenderPassDescriptor>();
@@ -108,7 +108,6 @@ protected:
         return result.faults.empty() && result.text.find("3 x 1") != std::string::npos;
     }
 
-    static constexpr std::uint64_t rgba8 = 70;
     const std::vector<std::uint32_t> tripled = {3, 6, 90, 1200};
     const Ref<ZarnFenworDevice> device = newDevice();
     const Ref<TLQLibrary> library = TLQLibrary::describe(
@@ -169,7 +168,7 @@ TEST_F(CompilersNext, MakePipelinesThatDraw) {
 
     const auto tile = platform::make<TLQ4TileRenderPipelineDescriptor>();
     tile->tileFunctionDescriptor = named("blur");
-    tile->colorAttachments[0].pixelFormat = rgba8;
+    tile->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     tile->rasterSampleCount = 4;
     tile->maxTotalThreadsPerThreadgroup = 256;
     const auto blur = compiler->newRenderPipelineStateWithDescriptor(tile.get(), nullptr, &error);

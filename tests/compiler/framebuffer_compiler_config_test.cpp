@@ -32,7 +32,8 @@ std::vector<std::uint64_t> offsets(const TileMemoryLayout& layout) {
 using Offsets = std::vector<std::uint64_t>;
 
 // 4 bytes; 16 bytes; 10 bits a component, as integers; 1 byte.
-constexpr std::uint64_t rgba8 = 70, rgba32 = 125, rgb10Integers = 91, r8 = 10;
+constexpr std::uint64_t rgba8 = TLQPixelFormatRGBA8, rgba32 = TLQPixelFormatRGBA32F,
+                        rgb10Integers = TLQPixelFormatRGB10_A2UI, r8 = TLQPixelFormatR8;
 
 TEST(FramebufferCompilerConfig, PutsTargetsOneBehindTheOther) {
     const auto one = layout({rgba8});

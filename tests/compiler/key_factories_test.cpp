@@ -69,7 +69,7 @@ TEST_F(KeyFactories, BlendingOfRenderTargets) {
     const UserProgramKeyFactory factory(device, 0);
     const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
     auto& attachments = descriptor->colorAttachments;
-    for (unsigned i = 0; i < 5; ++i) attachments[i].pixelFormat = 80;
+    for (unsigned i = 0; i < 5; ++i) attachments[i].pixelFormat = TLQPixelFormatBGRA8;
     attachments[1].blendingState = TLQBlendingStateOn;
     attachments[1].alphaBlendOperation = 4;
     attachments[2] = attachments[1];
@@ -139,7 +139,7 @@ TEST_F(KeyFactories, StagesBeforeTheFragment) {
 
 TEST_F(KeyFactories, TilesAndLibraries) {
     const auto descriptor = platform::make<TLQTileRenderPipelineDescriptor>();
-    descriptor->colorAttachments[2].pixelFormat = 80;
+    descriptor->colorAttachments[2].pixelFormat = TLQPixelFormatBGRA8;
     descriptor->driverCompilerOptions["maxNumRegisters"] = 8;  // not for tiles
     descriptor->threadgroupSizeMatchesTileSize = true;
     const auto tile = UserProgramKeyFactory(device, 0).CreateTileProgramKey(*descriptor, {}, {});

@@ -11,7 +11,8 @@
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/device/new_device.h"
 
-constexpr std::uint64_t rgba8 = 70, rgba16Float = 115;  ///< pixel formats
+constexpr std::uint64_t rgba8 = TLQPixelFormatRGBA8,
+                        rgba16Float = TLQPixelFormatRGBA16F;  ///< pixel formats
 
 class PipelineTest : public testing::Test {
 protected:

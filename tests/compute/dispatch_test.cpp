@@ -176,7 +176,7 @@ TEST_F(Dispatch, JoinedEncodersWaitForWrites) {
     };
     const auto data = device->newBufferWithLength(1 << 20, 0);
     TLQTextureDescriptor descriptor;
-    descriptor.pixelFormat = 53;
+    descriptor.pixelFormat = TLQPixelFormatR32UI;
     descriptor.width = descriptor.height = 64;
     const auto texture = device->newTextureWithDescriptor(&descriptor);
     const std::string two = "launch grid 64x1x1 group 32x1x1\nlaunch grid 64x1x1 group 32x1x1\n";
@@ -474,7 +474,7 @@ TEST_F(Dispatch, AFaultShowsInTheStatesOfTheEncoders) {
     }
     const auto pass = platform::make<TLQRenderPassDescriptor>();
     const auto target = platform::make<TLQTextureDescriptor>();
-    target->pixelFormat = 70;
+    target->pixelFormat = TLQPixelFormatRGBA8;
     target->width = target->height = 32;
     target->usage = TLQTextureUsageRenderTarget;
     pass->colorAttachments[0].texture = device->newTextureWithDescriptor(target.get());
@@ -764,7 +764,7 @@ TEST_F(Dispatch, EncodersWithNothingToDoCountForBarriers) {
     const auto allocator = device->newCommandAllocator();
     const auto buffer = device->newBufferWithLength(64, 0);
     const auto plain = platform::make<TLQTextureDescriptor>();
-    plain->pixelFormat = 70;
+    plain->pixelFormat = TLQPixelFormatRGBA8;
     plain->compressionMode = TLQTextureCompressionModeNever;
     const auto texture = device->newTextureWithDescriptor(plain.get());
     const auto fence = device->newFence();

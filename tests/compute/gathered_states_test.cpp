@@ -24,7 +24,7 @@ TEST_F(Dispatch, TexturesReachTheirRegisters) {
     const auto arguments = device->newBufferWithLength(8 * 70002, 0);
     for (std::uint32_t i = 0; i < textureCount; ++i) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
-        descriptor->pixelFormat = 70;  // four bytes
+        descriptor->pixelFormat = TLQPixelFormatRGBA8;
         descriptor->width = 8 * (i + 1);
         textures.push_back(device->newTextureWithDescriptor(descriptor.get()));
         static_cast<std::uint64_t*>(arguments->contents())[words[i]] =
@@ -90,12 +90,12 @@ TEST_F(Dispatch, TexturesReachTheirRegisters) {
 
 /// The GPU takes it for rows, of which the last one ends with the buffer.
 TEST_F(Dispatch, TextureBuffersAreReadToTheirEnd) {
-    constexpr std::uint32_t r32 = 53, row = 16384, rest = 3616;
+    constexpr std::uint32_t row = 16384, rest = 3616;
     const auto texels = device->newBufferWithLength(4 * (row + rest), 0);
     static_cast<std::uint32_t*>(texels->contents())[row + rest - 1] = 7;
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureTypeTextureBuffer;
-    descriptor->pixelFormat = r32;
+    descriptor->pixelFormat = TLQPixelFormatR32UI;
     descriptor->width = row + rest;
     const auto texture = texels->newTextureWithDescriptor(descriptor.get(), 0, texels->length());
     std::uint32_t last = 0;

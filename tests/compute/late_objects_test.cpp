@@ -46,7 +46,7 @@ constexpr Kind kinds[] = {
     {"texture", &IndexPools::imageStates, ComputeSlot::imageStates, 3,
      [](ZarnFenworDevice& device, std::uint64_t& index) {
          const auto descriptor = platform::make<TLQTextureDescriptor>();
-         descriptor->pixelFormat = 70;  // four bytes
+         descriptor->pixelFormat = TLQPixelFormatRGBA8;
          descriptor->resourceIndex = index;
          return told(device.newTextureWithDescriptor(descriptor.get()), index);
      }},

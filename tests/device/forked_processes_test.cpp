@@ -50,7 +50,7 @@ public:
 private:
     Ref<GantrelTellanTexture> newTexture(bool isSparse) const {
         const auto descriptor = make<TLQTextureDescriptor>();
-        descriptor->pixelFormat = 70;
+        descriptor->pixelFormat = TLQPixelFormatRGBA8;
         descriptor->width = descriptor->height = side;
         descriptor->usage =
             TLQTextureUsageShaderRead | TLQTextureUsageShaderWrite | TLQTextureUsageRenderTarget;

@@ -62,7 +62,7 @@ TEST_F(Factories, MakeNothingWithoutWhatTheyNeed) {
     const auto heap = device->newHeapWithDescriptor(&ofHeap);
     const auto buffer = device->newBufferWithLength(4096, 0);
     TLQTextureDescriptor ofTexture;
-    ofTexture.pixelFormat = 70;
+    ofTexture.pixelFormat = TLQPixelFormatRGBA8;
     ofTexture.width = 4;
     const auto texture = device->newTextureWithDescriptor(&ofTexture);
     const auto surface = Panesh::make({.planes = {{.width = 4, .height = 4, .bytesPerRow = 64}}});
@@ -129,7 +129,7 @@ TEST(TexturesOverMemory, GiveItBackOnce) {
     const auto device = newDevice();
     alignas(64) static char memory[4096];
     TLQTextureDescriptor descriptor;
-    descriptor.pixelFormat = 70;
+    descriptor.pixelFormat = TLQPixelFormatRGBA8;
     descriptor.width = descriptor.height = 8;
     int freed = 0;
     const auto over = [&](char* start, std::uint64_t length) {
@@ -150,14 +150,13 @@ TEST_F(Factories, RefuseFormatsThatTheDeviceDoesNotHave) {
         descriptor.pixelFormat = format;
         return bool(device->newTextureWithDescriptor(&descriptor));
     };
-    constexpr std::uint64_t bgr10a2 = 94;
     EXPECT_FALSE(isMade(TLQPixelFormatDepth24Stencil8));
-    EXPECT_FALSE(isMade(bgr10a2));
+    EXPECT_FALSE(isMade(TLQPixelFormatBGR10_A2));
     ::setenv("ZARN_SUPPORT_D24_S8", "1", true);
     EXPECT_TRUE(isMade(TLQPixelFormatDepth24Stencil8));
     ::unsetenv("ZARN_SUPPORT_D24_S8");
     const auto platform = std::exchange(platform::settings().activePlatform, 2u);
-    EXPECT_TRUE(isMade(bgr10a2));
+    EXPECT_TRUE(isMade(TLQPixelFormatBGR10_A2));
     platform::settings().activePlatform = platform;
 }
 
@@ -167,7 +166,7 @@ TEST_F(Factories, ReportsCountWhatApplicationsMake) {
     char byte;
     device->newBufferWithBytesNoCopy(&byte, 1, 0, {});
     TLQTextureDescriptor rows;
-    rows.pixelFormat = 70;
+    rows.pixelFormat = TLQPixelFormatRGBA8;
     rows.width = 4;
     EXPECT_TRUE(device->newBufferWithLength(256, 0)->newTextureWithDescriptor(&rows, 0, 256));
     platform::Dictionary report;

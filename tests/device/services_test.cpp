@@ -112,10 +112,10 @@ TEST(DeviceServicesThreads, ToolsFindOnlyWhatIsComplete) {
                 const auto device = newDevice();
                 TLQTextureDescriptor descriptor;
                 descriptor.width = descriptor.height = 16;
-                descriptor.pixelFormat = 70;
+                descriptor.pixelFormat = TLQPixelFormatRGBA8;
                 auto texture = device->newTextureWithDescriptor(&descriptor);
                 for (int view = 0; view < 50; ++view) {
-                    EXPECT_TRUE(texture->newTextureViewWithPixelFormat(71));
+                    EXPECT_TRUE(texture->newTextureViewWithPixelFormat(TLQPixelFormatSRGBA8));
                     texture->setLabel(std::string(20 + view, 'x'));
                     EXPECT_TRUE(device->newBufferWithLength(100, 0));
                 }

@@ -15,7 +15,7 @@ void useDevice() {
     const auto queue = device->newCommandQueue();
     const auto buffer = device->newBufferWithLength(100, 0);
     auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = 64;
     const auto texture = device->newTextureWithDescriptor(descriptor.get());
     ASSERT_TRUE(queue && buffer && texture);

@@ -40,7 +40,7 @@ protected:
     }
     Ref<GantrelTellanTexture> newTexture() {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
-        descriptor->pixelFormat = 70;  // four bytes
+        descriptor->pixelFormat = TLQPixelFormatRGBA8;
         descriptor->width = 40;
         return device->newTextureWithDescriptor(descriptor.get());
     }
@@ -258,7 +258,7 @@ TEST_F(ArgumentBuffers, LeadToCompressedTexturesThatAreWritten) {
     ASSERT_TRUE(rest && paint);
 
     TLQTextureDescriptor image;
-    image.pixelFormat = 70;
+    image.pixelFormat = TLQPixelFormatRGBA8;
     image.width = image.height = 64;
     image.usage = TLQTextureUsageShaderWrite;
     image.compressionMode = TLQTextureCompressionModeAlways;

@@ -111,7 +111,7 @@ TEST_F(IndirectRenderCommands, TakeOverPipelines) {
     auto shapes = platform::make<TLQRenderPipelineDescriptor>();
     shapes->vertexFunction = library->newFunctionWithName("place");
     shapes->fragmentFunction = library->newFunctionWithName("shade");
-    shapes->colorAttachments[0].pixelFormat = 70;
+    shapes->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     const auto direct = device->newRenderPipelineStateWithDescriptor(shapes.get(), nullptr);
     shapes->supportIndirectCommandBuffers = true;
     const auto pipeline = platform::cast<ZarnFenworFamilyRenderPipeline>(

@@ -64,7 +64,7 @@ TEST(Descriptor, TexturesAreCheckedAgainstTheirType) {
         const char* what;
         bool valid;
         std::uint64_t type, width, height, depth, levels, samples, layers;
-        std::uint64_t pixelFormat = 70;
+        std::uint64_t pixelFormat = TLQPixelFormatRGBA8;
     };
     constexpr Case cases[] = {
         {"smallest", true, TLQTextureType2D, 1, 1, 1, 1, 1, 1},

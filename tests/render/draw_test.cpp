@@ -18,7 +18,7 @@ protected:
 
     static TLQRenderPassDescriptor passWithTarget(GantrelTellanDevice& device) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
-        descriptor->pixelFormat = 70;
+        descriptor->pixelFormat = TLQPixelFormatRGBA8;
         descriptor->width = 100;
         descriptor->height = 60;
         descriptor->usage = TLQTextureUsageRenderTarget;
@@ -36,7 +36,7 @@ protected:
         const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
         descriptor->vertexFunction = function(std::move(vertex), TLQFunctionTypeVertex);
         descriptor->fragmentFunction = function(std::move(fragment), TLQFunctionTypeFragment);
-        descriptor->colorAttachments[0].pixelFormat = 70;
+        descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
         auto made = platform::cast<ZarnFenworFamilyRenderPipeline>(
             device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error));
         EXPECT_TRUE(made) << failure();
@@ -160,7 +160,7 @@ TEST_F(Draws, TellSharedProgramsWhatIsNew) {
     const auto describe = [&](const Ref<_TLQFunction>& vertex) {
         auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
         descriptor->vertexFunction = vertex;
-        descriptor->colorAttachments[0].pixelFormat = 70;
+        descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
         return descriptor;
     };
     const auto make = [&](const Ref<TLQRenderPipelineDescriptor>& descriptor) {

@@ -19,7 +19,7 @@ namespace {
 
 using namespace Zarn;
 
-constexpr std::uint64_t r32i = 54, r32f = 55, rgba8 = 70, rgba32ui = 123, rgba32f = 125;
+constexpr std::uint64_t rgba8 = TLQPixelFormatRGBA8, rgba32f = TLQPixelFormatRGBA32F;
 
 struct Passes : testing::Test {
     TLQHeld<GantrelTellanTexture> newTexture(std::uint64_t format, std::uint64_t samples = 1,
@@ -187,13 +187,13 @@ TEST_F(Passes, ClearColorsAreWrittenAsTheFormatStoresThem) {
          {0x3F800000, 0x3F800000, 0x3F800000, 0x3F800000},
          Counter::ClearColorAllOnesOpaqueCount},
         {rgba8, {0, 0, 0, 1}, {0, 0, 0, 0x3F800000}, Counter::ClearColorAllZerosOpaqueCount},
-        {rgba32ui,
+        {TLQPixelFormatRGBA32UI,
          {4294967295.0, -1, 3.9, 0},
          {0xFFFFFFFF, 0, 3, 0},
          Counter::ClearColorOtherCount},
-        {r32i, {-1, 0, 0, 0}, {0xFFFFFFFF, 0, 0, 0}, Counter::ClearColorOtherCount},
+        {TLQPixelFormatR32I, {-1, 0, 0, 0}, {0xFFFFFFFF, 0, 0, 0}, Counter::ClearColorOtherCount},
         // Only red is stored, and red is 0.
-        {r32f,
+        {TLQPixelFormatR32F,
          {0, 0.5, 0.5, 1},
          {0, 0x3F000000, 0x3F000000, 0x3F800000},
          Counter::ClearColorAllZerosTranslucentCount},
@@ -281,10 +281,9 @@ TEST_F(Passes, LinearTexturesAreStoredUpsideDown) {
 }
 
 TEST_F(Passes, TheTileEncodesGammaOnceAndPacksIntegers) {
-    constexpr std::uint64_t srgba8 = 71, rgb10a2ui = 91;
-    pass.colorAttachments[0].texture = newTexture(srgba8, 4);
-    pass.colorAttachments[0].resolveTexture = newTexture(srgba8);
-    pass.colorAttachments[1].texture = newTexture(rgb10a2ui, 4);
+    pass.colorAttachments[0].texture = newTexture(TLQPixelFormatSRGBA8, 4);
+    pass.colorAttachments[0].resolveTexture = newTexture(TLQPixelFormatSRGBA8);
+    pass.colorAttachments[1].texture = newTexture(TLQPixelFormatRGB10_A2UI, 4);
     const auto states = newFramebuffer().storeStates;
     EXPECT_EQ(StoreMemory::fromRaw(states[0][1]).get<StoreMemory::Transfer>(), 0u);
     EXPECT_EQ(StoreMemory::fromRaw(states[8][1]).get<StoreMemory::Transfer>(), 1u);

@@ -15,7 +15,7 @@ namespace {
 
 class IllegalPasses : public testing::Test {
 protected:
-    static constexpr std::uint64_t r8 = 10, rgba8 = 70, rgba32f = 125, bc1 = 130;
+    static constexpr std::uint64_t rgba8 = TLQPixelFormatRGBA8;
     struct Shape {
         std::uint64_t samples = 1, layers = 1;
         std::uint64_t usage = TLQTextureUsageRenderTarget;
@@ -112,17 +112,20 @@ TEST_F(IllegalPasses, AreRefusedWithTheirReason) {
         {"no such level or layers", [](Pass& pass) { pass.colorAttachments[0].level = 1; }},
         {"no such level or layers", [](Pass& pass) { pass.colorAttachments[0].depthPlane = 1; }},
         // Formats
-        {"wrong kind of format", [&](Pass& pass) { pass.depthAttachment.texture = texture(r8); }},
+        {"wrong kind of format",
+         [&](Pass& pass) { pass.depthAttachment.texture = texture(TLQPixelFormatR8); }},
         {"wrong kind of format",
          [&](Pass& pass) { pass.depthAttachment.texture = texture(TLQPixelFormatStencil8); }},
         {"wrong kind of format", [&](Pass& pass) { pass.colorAttachments[1].texture = depth({}); }},
         {"blocks cannot be drawn to",
-         [&](Pass& pass) { pass.colorAttachments[1].texture = texture(bc1); }},
+         [&](Pass& pass) {
+             pass.colorAttachments[1].texture = texture(TLQPixelFormatBC1_RGBA_UNORM);
+         }},
         {"resolved to another format",
          [&](Pass& pass) {
              pass.depthAttachment = {};
              pass.colorAttachments[0].texture = color({.samples = 4});
-             pass.colorAttachments[0].resolveTexture = texture(rgba32f);
+             pass.colorAttachments[0].resolveTexture = texture(TLQPixelFormatRGBA32F);
          }},
         // Where the GPU finds depth
         {"",
@@ -182,7 +185,7 @@ TEST_F(IllegalPasses, AreRefusedWithTheirReason) {
              pass.depthAttachment = {};
              for (auto& attachment : pass.colorAttachments) attachment = {};
              for (int i = 0; i < 4; ++i) {
-                 pass.colorAttachments[i].texture = texture(rgba32f, {.samples = 4});
+                 pass.colorAttachments[i].texture = texture(TLQPixelFormatRGBA32F, {.samples = 4});
              }
              pass.tileWidth = pass.tileHeight = 32;
          }},
@@ -253,7 +256,7 @@ TEST_F(IllegalPasses, LateResolveTargetsObeyTheSameRules) {
         Ref<GantrelTellanTexture> target;
         std::uint64_t slice;
     } cases[] = {{nullptr, texture(rgba8), 0},
-                 {"another format", texture(rgba32f), 0},
+                 {"another format", texture(TLQPixelFormatRGBA32F), 0},
                  {"samples", texture(rgba8, {.samples = 4}), 0},
                  {"smaller", texture(rgba8, {.size = 32}), 0},
                  {"no such layer", texture(rgba8, {.layers = 2}), 2},

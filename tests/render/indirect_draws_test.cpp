@@ -100,7 +100,7 @@ protected:
         for (std::uint32_t i = 0; i < 1024; ++i) content[i] = i;
         auto& attachment = pass->colorAttachments[0];
         const auto image = platform::make<TLQTextureDescriptor>();
-        image->pixelFormat = 53;  // one unsigned integer of 32 bits
+        image->pixelFormat = TLQPixelFormatR32UI;
         image->width = image->height = 40;
         image->usage = TLQTextureUsageRenderTarget;
         attachment.texture = target = device->newTextureWithDescriptor(image.get());
@@ -123,7 +123,7 @@ protected:
         const auto name = std::to_string(number);
         const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
         shapes->supportIndirectCommandBuffers = true;
-        shapes->colorAttachments[0].pixelFormat = 53;
+        shapes->colorAttachments[0].pixelFormat = TLQPixelFormatR32UI;
         shapes->vertexFunction =
             function({.name = "see vertices " + name,
                       .buffers = {0, 1, 2, firstVertex, baseInstance},
@@ -314,7 +314,7 @@ TEST_F(IndirectDraws, WriteToBuffersOfTheirEncoder) {
     };
     const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
     shapes->supportIndirectCommandBuffers = true;
-    shapes->colorAttachments[0].pixelFormat = 53;
+    shapes->colorAttachments[0].pixelFormat = TLQPixelFormatR32UI;
     shapes->vertexFunction = function(leave(0), TLQFunctionTypeVertex);
     shapes->fragmentFunction = function(leave(1), TLQFunctionTypeFragment);
     pipelines = {device->newRenderPipelineStateWithDescriptor(shapes.get(), &error)};
@@ -343,7 +343,7 @@ TEST_F(IndirectDraws, WriteToBuffersOfTheirEncoder) {
 TEST_F(IndirectDraws, AreSharedByQueues) {
     const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
     shapes->supportIndirectCommandBuffers = true;
-    shapes->colorAttachments[0].pixelFormat = 53;
+    shapes->colorAttachments[0].pixelFormat = TLQPixelFormatR32UI;
     shapes->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
     shapes->fragmentFunction = function({.name = "count", .writesColor = true, .runs = countDraw},
                                         TLQFunctionTypeFragment);
@@ -363,7 +363,7 @@ TEST_F(IndirectDraws, AreSharedByQueues) {
         const auto draw = [&](TLQRange range) {
             const auto own = device->newCommandQueue();
             const auto image = platform::make<TLQTextureDescriptor>();
-            image->pixelFormat = 53;
+            image->pixelFormat = TLQPixelFormatR32UI;
             image->width = image->height = 64;
             image->usage = TLQTextureUsageRenderTarget;
             const auto ownPass = pass->copy();
@@ -452,7 +452,7 @@ struct WatchedIndirectDraws : WatchedPreparation, IndirectDraws {};
 TEST_F(WatchedIndirectDraws, FollowTheMapOfTheirEncoder) {
     const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
     shapes->supportIndirectCommandBuffers = true;
-    shapes->colorAttachments[0].pixelFormat = 53;
+    shapes->colorAttachments[0].pixelFormat = TLQPixelFormatR32UI;
     shapes->colorAttachmentMappingState = TLQColorAttachmentMappingStateMapped;
     shapes->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
     shapes->fragmentFunction =

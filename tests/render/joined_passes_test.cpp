@@ -62,8 +62,8 @@ protected:
         auto* const content = static_cast<std::uint32_t*>(numbers->contents());
         for (std::uint32_t i = 0; i < 1024; ++i) content[i] = i;
     }
-    static constexpr std::uint64_t oneInteger = 53;  // of 32 bits, without a sign
-    Ref<GantrelTellanTexture> image(std::uint64_t options = 0, std::uint64_t format = oneInteger,
+    Ref<GantrelTellanTexture> image(std::uint64_t options = 0,
+                                    std::uint64_t format = TLQPixelFormatR32UI,
                                     std::uint64_t samples = 1) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         if (samples > 1) descriptor->textureType = TLQTextureType2DMultisample;
@@ -80,7 +80,7 @@ protected:
         descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
         fragment.writesColor = true;
         descriptor->fragmentFunction = function(std::move(fragment), TLQFunctionTypeFragment);
-        descriptor->colorAttachments[0].pixelFormat = oneInteger;
+        descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatR32UI;
         auto made = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
         EXPECT_TRUE(made) << failure();
         return made;
@@ -149,7 +149,7 @@ private:
 /// Whichever encoder says it, and whoever ends the pass.
 TEST_F(JoinedPasses, AreResolvedToLateTargets) {
     auto& attachment = pass->colorAttachments[0];
-    attachment.texture = image(TLQResourceOptionsStorageModePrivate, oneInteger, 4);
+    attachment.texture = image(TLQResourceOptionsStorageModePrivate, TLQPixelFormatR32UI, 4);
     attachment.storeAction = TLQStoreActionUnknown;
     for (const bool splits : {false, true}) {
         const auto commands = queue->commandBuffer();
@@ -339,7 +339,7 @@ TEST_F(JoinedPasses, UnusedBindingsSplitNothing) {
 /// The GPU is told when a record reads linear textures only: that holds for all who draw in it.
 TEST_F(JoinedPasses, ReadWhatAnyOfTheirEncodersReads) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = oneInteger;
+    descriptor->pixelFormat = TLQPixelFormatR32UI;
     descriptor->width = descriptor->height = 16;
     descriptor->usage = TLQTextureUsageShaderRead;
     const auto linear = numbers->newTextureWithDescriptor(descriptor.get(), 0, 64),
@@ -385,7 +385,7 @@ TEST_F(JoinedPasses, TexelsInResidencySetsLeaveTheCaches) {
 TEST_F(JoinedPasses, NeedRoomForATile) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType2DMultisample;
-    descriptor->pixelFormat = 125;  // four floats
+    descriptor->pixelFormat = TLQPixelFormatRGBA32F;
     descriptor->sampleCount = 4;
     descriptor->width = descriptor->height = 64;
     descriptor->usage = TLQTextureUsageRenderTarget;
@@ -666,7 +666,7 @@ TEST_F(SuspendedPasses, StoreWhatTheLastWordSays) {
                  {{TLQStoreActionDontCare}, {TLQStoreActionResolve, true}},
                  {{TLQStoreActionStore}, {TLQStoreActionStoreAndResolve, true}},
                  {{TLQStoreActionResolve, true}, {TLQStoreActionUnknown}}};
-    const auto samples = image(TLQResourceOptionsStorageModePrivate, oneInteger, 4);
+    const auto samples = image(TLQResourceOptionsStorageModePrivate, TLQPixelFormatR32UI, 4);
     std::uint32_t number = 0;
     for (const auto& [first, last] : cases) {
         for (const bool interrupted : {false, true}) {

@@ -60,7 +60,7 @@ protected:
     MeshDraws() {
         ran.clear();
         const auto image = platform::make<TLQTextureDescriptor>();
-        image->pixelFormat = 70;
+        image->pixelFormat = TLQPixelFormatRGBA8;
         image->width = image->height = 64;
         image->usage = TLQTextureUsageRenderTarget;
         pass->colorAttachments[0].texture = device->newTextureWithDescriptor(image.get());
@@ -76,7 +76,7 @@ protected:
         }
         descriptor->meshFunction =
             function({.name = "tile", .values = {draw}, .runs = tile}, TLQFunctionTypeMesh);
-        descriptor->colorAttachments[0].pixelFormat = 70;
+        descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
         auto made = device->newRenderPipelineStateWithMeshDescriptor(descriptor.get(), &error);
         EXPECT_TRUE(made) << failure();
         return made;
@@ -250,7 +250,7 @@ TEST_F(MeshDraws, KnowHowManyViewsThereAre) {
                                          .runs = [](Launch& launch) { views = launch.value(0); }},
                                         TLQFunctionTypeMesh);
     descriptor->maxVertexAmplificationCount = 2;
-    descriptor->colorAttachments[0].pixelFormat = 70;
+    descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     const auto look = device->newRenderPipelineStateWithMeshDescriptor(descriptor.get(), &error);
     ASSERT_TRUE(look) << failure();
     const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
@@ -298,7 +298,7 @@ TEST_F(MeshDraws, KeepTheOrderOfStages) {
 TEST_F(MeshDraws, WaitForEarlierVertices) {
     const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
     descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
-    descriptor->colorAttachments[0].pixelFormat = 70;
+    descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     const auto plain = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
     ASSERT_TRUE(plain) << failure();
     const auto functions = pipeline(false);

@@ -67,7 +67,7 @@ private:
     }
     static TLQRenderPassDescriptor passWithTarget(GantrelTellanDevice& device) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
-        descriptor->pixelFormat = 70;
+        descriptor->pixelFormat = TLQPixelFormatRGBA8;
         descriptor->width = descriptor->height = 64;
         descriptor->usage = TLQTextureUsageRenderTarget;
         TLQRenderPassDescriptor pass;

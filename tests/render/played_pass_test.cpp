@@ -23,7 +23,7 @@ namespace {
 
 using platform::gpu::Launch;
 
-constexpr std::uint64_t rgba8 = 70;
+constexpr std::uint64_t rgba8 = TLQPixelFormatRGBA8;
 
 class PlayedPasses : public PipelineTest {
 protected:
@@ -152,13 +152,12 @@ TEST_F(PlayedPasses, ClearedTargetsAreStored) {
 
 /// Tiles have no room for it.
 TEST_F(PlayedPasses, PaddingOfTexelsStaysOutOfOtherPixels) {
-    constexpr std::uint64_t sint32 = 54, red8 = 10, paddedSnorm8 = 302;
-    const auto pass = passTo(image(sint32, 2, 1));
+    const auto pass = passTo(image(TLQPixelFormatR32I, 2, 1));
     auto& targets = pass->colorAttachments;
     targets[0].clearColor = {1, 1, 1, 1};
     targets[1] = targets[2] = targets[0];
-    targets[1].texture = image(red8, 2, 1);
-    targets[2].texture = image(paddedSnorm8, 2, 1);
+    targets[1].texture = image(TLQPixelFormatR8, 2, 1);
+    targets[2].texture = image(TLQPixelFormatRGB8_SNORM, 2, 1);
     run(pass, [](auto&) {});
     std::array<std::uint32_t, 2> texels{};
     targets[0].texture->getBytes(texels.data(), sizeof texels, 0, {{}, {2, 1, 1}}, 0, 0);
@@ -167,7 +166,7 @@ TEST_F(PlayedPasses, PaddingOfTexelsStaysOutOfOtherPixels) {
 
 /// Numbers of 16 bits have tiles of either size there.
 TEST_F(PlayedPasses, ClearedSurfacesAreStored) {
-    constexpr std::uint64_t side = 80, red16 = 20;
+    constexpr std::uint64_t side = 80;
     for (const std::uint64_t tile : {16, 32}) {
         const auto surface =
             Panesh::make({.planes = {{.width = side,
@@ -177,7 +176,7 @@ TEST_F(PlayedPasses, ClearedSurfacesAreStored) {
                                       .compressedTileHeight = tile,
                                       .bytesPerTile = 2 * tile * tile}}});
         TLQTextureDescriptor descriptor;
-        descriptor.pixelFormat = red16;
+        descriptor.pixelFormat = TLQPixelFormatR16;
         descriptor.width = descriptor.height = side;
         descriptor.usage = TLQTextureUsageRenderTarget;
         const auto target = device->newTextureWithDescriptor(&descriptor, surface.get(), 0);
@@ -291,7 +290,7 @@ TEST_F(PlayedPasses, LayersOfSurfacesKeepWhatWasDrawn) {
 
 /// Whatever the order of their channels is.
 TEST_F(PlayedPasses, CompressedSurfacesKeepWhatWasDrawn) {
-    constexpr std::uint64_t argb8 = 84, side = 64;
+    constexpr std::uint64_t side = 64;
     const auto surface = Panesh::make({.planes = {{.width = side,
                                                    .height = side,
                                                    .addressFormat = PaneshAddressFormatInterchange,
@@ -300,14 +299,15 @@ TEST_F(PlayedPasses, CompressedSurfacesKeepWhatWasDrawn) {
                                                    .compressedTileHeight = 16,
                                                    .bytesPerTile = 1024}}});
     TLQTextureDescriptor descriptor;
-    descriptor.pixelFormat = argb8;
+    descriptor.pixelFormat = TLQPixelFormatARGB8;
     descriptor.width = descriptor.height = side;
     descriptor.usage = TLQTextureUsageRenderTarget;
     const auto target = device->newTextureWithDescriptor(&descriptor, surface.get(), 0);
     ASSERT_TRUE(target);
-    const auto shapes = pipeline(
-        {.name = "place"},
-        {.name = "one pixel", .runs = [](Launch& launch) { ++*launch.tiles->at(5, 3); }}, argb8);
+    const auto shapes =
+        pipeline({.name = "place"},
+                 {.name = "one pixel", .runs = [](Launch& launch) { ++*launch.tiles->at(5, 3); }},
+                 TLQPixelFormatARGB8);
     const auto pass = passTo(target);
     pass->colorAttachments[0].clearColor = {};
     for (int i = 0; i < 2; ++i) {
@@ -602,7 +602,6 @@ TEST_F(PlayedPasses, StencilIsResolvedLikeDepth) {
 /// The pixel back end stores 64 bytes a pixel at most, and averages no floats of 32 bits: the rest
 /// is done by a program.
 TEST_F(PlayedPasses, WhatTheBackEndCannotStoreIsStored) {
-    constexpr std::uint64_t rgba32Float = 125;
     const auto contentOf = [](GantrelTellanTexture& texture) {
         std::vector<std::array<float, 4>> texels(texture.width() * texture.height());
         texture.getBytes(texels.data(), 16 * texture.width(), 0,
@@ -617,7 +616,7 @@ TEST_F(PlayedPasses, WhatTheBackEndCannotStoreIsStored) {
         const auto pass = platform::make<TLQRenderPassDescriptor>();
         for (int i = 0; i < 5; ++i) {
             auto& target = pass->colorAttachments[i];
-            target.texture = image(rgba32Float, 100, 50);
+            target.texture = image(TLQPixelFormatRGBA32F, 100, 50);
             target.loadAction = TLQLoadActionClear;
             target.storeAction = TLQStoreActionStore;
             target.clearColor = {double(i), 1, 2, 3};
@@ -631,7 +630,7 @@ TEST_F(PlayedPasses, WhatTheBackEndCannotStoreIsStored) {
     }
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType2DMultisample;
-    descriptor->pixelFormat = rgba32Float;
+    descriptor->pixelFormat = TLQPixelFormatRGBA32F;
     descriptor->width = 100;
     descriptor->height = 50;
     descriptor->sampleCount = 4;
@@ -640,7 +639,7 @@ TEST_F(PlayedPasses, WhatTheBackEndCannotStoreIsStored) {
     const auto pass = passTo(device->newTextureWithDescriptor(descriptor.get()));
     auto& target = pass->colorAttachments[0];
     target.clearColor = {0.25, 1, 2, 3};
-    target.resolveTexture = image(rgba32Float, 100, 50);
+    target.resolveTexture = image(TLQPixelFormatRGBA32F, 100, 50);
     target.storeAction = TLQStoreActionResolve;
     run(pass, [](auto& encoder) { encoder.insertSplit(); });
     EXPECT_TRUE(isFilledWith(*target.resolveTexture.get(), {0.25, 1, 2, 3}));

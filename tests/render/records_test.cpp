@@ -300,7 +300,6 @@ wholePass 1
 
 /// What other passes say differently than one with a single target.
 TEST_F(Records, SayWhatIsDifferent) {
-    constexpr std::uint64_t rgba8 = 70, rgba32Float = 125;
     const auto linesOf = [](const std::string& text) {
         std::vector<std::string> lines;
         std::istringstream stream(text);
@@ -312,7 +311,7 @@ TEST_F(Records, SayWhatIsDifferent) {
         buffer = queue->commandBuffer();
         pass = platform::make<TLQRenderPassDescriptor>();
         auto& target = pass->colorAttachments[0];
-        target.texture = image(rgba8);
+        target.texture = image(TLQPixelFormatRGBA8);
         target.loadAction = TLQLoadActionClear;
         target.storeAction = TLQStoreActionStore;
         change(*pass);
@@ -335,12 +334,12 @@ TEST_F(Records, SayWhatIsDifferent) {
         std::string expected;
     } cases[] = {
         {"averages",
-         resolve(rgba8),
+         resolve(TLQPixelFormatRGBA8),
          {},
          "tileMemory 8\nresolveWork 1\ngeometry 64 3c 4 6 2 e 6 2 a a e 0 0 0 0 0 0 0 0 8 20 10 "
          "1\n"},
         {"averages of floats",
-         resolve(rgba32Float),
+         resolve(TLQPixelFormatRGBA32F),
          {},
          "tileMemory 10\nresolveWork 1\ngeometry 64 3c 4 6 2 e 6 2 a a e 0 0 0 0 0 0 0 0 10 20 10 "
          "1\n"},
@@ -348,7 +347,7 @@ TEST_F(Records, SayWhatIsDifferent) {
          [&](auto& changed) {
              for (int i = 0; i < 5; ++i) {
                  changed.colorAttachments[i] = changed.colorAttachments[0];
-                 changed.colorAttachments[i].texture = image(rgba32Float);
+                 changed.colorAttachments[i].texture = image(TLQPixelFormatRGBA32F);
              }
          },
          {},
@@ -366,7 +365,7 @@ TEST_F(Records, SayWhatIsDifferent) {
          "@\ncontentsLoaded 1\n"},
         {"layers",
          [&](auto& changed) {
-             changed.colorAttachments[0].texture = image(rgba8, 1, 3);
+             changed.colorAttachments[0].texture = image(TLQPixelFormatRGBA8, 1, 3);
              changed.renderTargetArrayLength = 3;
          },
          {},

@@ -20,7 +20,7 @@ class RenderEncoders : public PipelineTest {
 protected:
     RenderEncoders() {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
-        descriptor->pixelFormat = 70;
+        descriptor->pixelFormat = TLQPixelFormatRGBA8;
         descriptor->width = 100;
         descriptor->height = 60;
         descriptor->usage = TLQTextureUsageRenderTarget;
@@ -35,7 +35,7 @@ protected:
             function({.name = "place", .buffers = {0}}, TLQFunctionTypeVertex);
         descriptor->fragmentFunction = function(
             {.name = "shade", .buffers = {1}, .writesColor = true}, TLQFunctionTypeFragment);
-        descriptor->colorAttachments[0].pixelFormat = 70;
+        descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
         auto made = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
         EXPECT_TRUE(made) << failure();
         return made;
@@ -95,7 +95,7 @@ TEST_F(RenderEncoders, TellTracesOfTheirPrograms) {
     const auto encoder = this->encoder();
     const auto shapes = pipeline();
     const auto descriptor = platform::make<TLQTileRenderPipelineDescriptor>();
-    descriptor->colorAttachments[0].pixelFormat = 70;
+    descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     descriptor->tileFunction =
         function({.name = "blur", .buffers = {2, 4}, .textures = {3}, .spillBytes = 64},
                  TLQFunctionTypeKernel);
@@ -210,9 +210,8 @@ TEST_F(RenderEncoders, CountForBarriersWithoutADraw) {
 /// Passes share the memory for what has no room in tiles. One that needs more gets another, and
 /// the one before is still needed.
 TEST_F(RenderEncoders, KeepMemoryThatTheySpillTo) {
-    constexpr std::uint64_t fourFloats = 125;
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = fourFloats;
+    descriptor->pixelFormat = TLQPixelFormatRGBA32F;
     descriptor->width = descriptor->height = 32;
     descriptor->usage = TLQTextureUsageRenderTarget;
     const auto commands = queue->commandBufferWithUnretainedReferences();
@@ -274,7 +273,7 @@ TEST_F(RenderEncoders, EveryRecordNamesTheTargetsAsWritten) {
 /// What lies in the tiles alone would be lost.
 TEST_F(RenderEncoders, KeepPassesWholeThatNothingCanStore) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 70;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = 100;
     descriptor->height = 60;
     descriptor->usage = TLQTextureUsageRenderTarget;

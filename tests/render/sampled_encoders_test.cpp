@@ -36,7 +36,7 @@ protected:
         auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
         descriptor->vertexFunction = function(witness("vertex"), TLQFunctionTypeVertex);
         descriptor->fragmentFunction = function(witness("fragment"), TLQFunctionTypeFragment);
-        descriptor->colorAttachments[0].pixelFormat = 70;
+        descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
         return descriptor;
     }
     Ref<_TLQRenderPipelineState> make(const Ref<TLQRenderPipelineDescriptor>& descriptor) {
@@ -46,7 +46,7 @@ protected:
     }
     Ref<TLQRenderPassDescriptor> pass() {
         const auto image = platform::make<TLQTextureDescriptor>();
-        image->pixelFormat = 70;
+        image->pixelFormat = TLQPixelFormatRGBA8;
         image->width = image->height = 64;
         image->usage = TLQTextureUsageRenderTarget;
         auto pass = platform::make<TLQRenderPassDescriptor>();
@@ -241,7 +241,7 @@ TEST_F(SampledRenderPasses, ResolvesHaveProgramsToo) {
     const auto image = [&](std::uint64_t samples) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         descriptor->textureType = samples > 1 ? TLQTextureType2DMultisample : TLQTextureType2D;
-        descriptor->pixelFormat = 252;
+        descriptor->pixelFormat = TLQPixelFormatDepth32;
         descriptor->width = descriptor->height = 64;
         descriptor->sampleCount = samples;
         descriptor->usage = TLQTextureUsageRenderTarget;

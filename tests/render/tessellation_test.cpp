@@ -23,11 +23,11 @@ class TessellatedDraws : public PipelineTest {
 protected:
     TessellatedDraws() {
         const auto image = platform::make<TLQTextureDescriptor>();
-        image->pixelFormat = 70;
+        image->pixelFormat = TLQPixelFormatRGBA8;
         image->width = image->height = 64;
         image->usage = TLQTextureUsageRenderTarget;
         pass->colorAttachments[0].texture = device->newTextureWithDescriptor(image.get());
-        descriptor->colorAttachments[0].pixelFormat = 70;
+        descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     }
     Ref<_TLQRenderPipelineState> pipeline(PatchFunction wanted,
                                           platform::FunctionDescription description = {}) {

@@ -10,7 +10,9 @@
 #include "tests/device/new_device.h"
 
 // Pixel formats.
-constexpr std::uint64_t R8 = 10, RGBA8 = 70, ASTC4x4 = 204, depthStencil = 260;
+constexpr std::uint64_t R8 = TLQPixelFormatR8, RGBA8 = TLQPixelFormatRGBA8,
+                        ASTC4x4 = TLQPixelFormatASTC4x4RGBA_LP,
+                        depthStencil = TLQPixelFormatDepth32Stencil8;
 
 inline Ref<TLQTextureDescriptor> describe(std::uint64_t pixelFormat, std::uint64_t width,
                                           std::uint64_t height, std::uint64_t levels = 1) {

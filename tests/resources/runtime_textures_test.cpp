@@ -15,8 +15,6 @@ namespace {
 
 using platform::make;
 
-constexpr std::uint64_t RGBA16F = 115, RGBA32UI = 123, stencilView = 261;
-
 struct TexturesAtWork : RuntimeTextures {
     /// The first bytes behind the address in the texture's entry of the image-state pool.
     std::vector<std::uint8_t> throughGPU(const GantrelTellanTexture& texture, std::size_t count) {
@@ -44,7 +42,7 @@ TEST_F(TexturesAtWork, WhatIsWrittenComesBackFromEveryLayout) {
         {"compressed", RGBA8, 200, 150, 8, TLQTextureType2D, compressed},
         {"compressed and private", RGBA8, 200, 150, 1, TLQTextureType2D, compressed, 0,
          TLQResourceOptionsStorageModePrivate | TLQResourceOptionsMapForCPU},
-        {"array", RGBA16F, 70, 70, 2, TLQTextureType2DArray},
+        {"array", TLQPixelFormatRGBA16F, 70, 70, 2, TLQTextureType2DArray},
         {"cube", R8, 64, 64, 7, TLQTextureTypeCube},
         {"blocks", ASTC4x4, 100, 60, 7},
         {"texture buffer", RGBA8, 5000, 1, 1, TLQTextureTypeTextureBuffer},
@@ -182,14 +180,14 @@ TEST_F(TexturesAtWork, SurfacesKeepTheirLayout) {
 }
 
 TEST_F(TexturesAtWork, StencilsOfSurfacesHaveRowsOfTheirOwn) {
-    constexpr std::uint64_t stencilOnly = 261, stencilRow = 192;
+    constexpr std::uint64_t stencilRow = 192;
     const auto surface =
         Panesh::make({.planes = {{.width = 64, .height = 64, .bytesPerRow = 256},
                                  {.width = 64, .height = 64, .bytesPerRow = stencilRow}}});
     const auto descriptor = describe(depthStencil, 64, 64);
     const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
     ASSERT_TRUE(texture);
-    const auto stencil = texture->newTextureViewWithPixelFormat(stencilOnly);
+    const auto stencil = texture->newTextureViewWithPixelFormat(TLQPixelFormatDepth32Stencil8View);
     ASSERT_TRUE(stencil);
     const auto written = roundTrip(*stencil);
     const auto* const plane =
@@ -287,7 +285,8 @@ TEST_F(TexturesAtWork, ViewsShowPartsOfTheirParent) {
         both->newTextureViewWithPixelFormat(depthStencil, TLQTextureType2D, {0, 1}, {1, 1});
     ASSERT_TRUE(layer);
     for (const auto& shown : {layer, layer->newTextureViewWithPixelFormat(depthStencil)}) {
-        const auto stencil = shown->newTextureViewWithPixelFormat(stencilView);
+        const auto stencil =
+            shown->newTextureViewWithPixelFormat(TLQPixelFormatDepth32Stencil8View);
         ASSERT_TRUE(stencil);
         EXPECT_EQ(implOf(*stencil).gpuAddress(), implOf(*both).getGPUVirtualAddress(1, 0, 0, 1));
     }
@@ -334,8 +333,8 @@ TEST_F(TexturesAtWork, BlocksOfALevelAsPixels) {
     const auto parent = device->newTextureWithDescriptor(describe(ASTC4x4, 100, 60, 7).get());
     ASSERT_TRUE(parent);
     const auto written = roundTrip(*parent, 2);
-    const auto view =
-        parent->newCompressedTextureViewWithPixelFormat(RGBA32UI, TLQTextureType2D, 2, 0);
+    const auto view = parent->newCompressedTextureViewWithPixelFormat(TLQPixelFormatRGBA32UI,
+                                                                      TLQTextureType2D, 2, 0);
     ASSERT_TRUE(view);
     EXPECT_EQ(view->width(), 7u);
     EXPECT_EQ(view->height(), 4u);

@@ -107,7 +107,7 @@ TEST_F(WhatFits, Surfaces) {
         {"interchange", interchange, {}, true},
         {"interchange, larger", interchange, {.width = 65}, false},
         {"interchange, larger pixels", interchange, {.pixelFormat = RG32}, false},
-        {"interchange, smaller pixels", interchange, {.pixelFormat = 40}, false},
+        {"interchange, smaller pixels", interchange, {.pixelFormat = TLQPixelFormatRGB565}, false},
         {"interchange, larger tiles", largeTiles, {}, false},
         {"interchange, larger tiles of bytes", tilesOfBytes, {.pixelFormat = 10}, true},
         {"interchange, smaller tiles of bytes", smallTilesOfBytes, {.pixelFormat = 10}, true},
@@ -232,7 +232,7 @@ TEST_F(WhatFits, Views) {
     // Compressed levels keep the form that they are stored in.
     const auto parent = device->newTextureWithDescriptor(describe({}).get());
     ASSERT_NE(implOf(*parent).compressedLevelCount(), 0u);
-    const auto view = parent->newTextureViewWithPixelFormat(54);
+    const auto view = parent->newTextureViewWithPixelFormat(TLQPixelFormatR32I);
     ASSERT_TRUE(view);
     const auto written = roundTrip(*view);
     std::vector<std::uint8_t> read(written.size());
@@ -352,13 +352,13 @@ TEST_F(WhatFits, WritesArriveWhateverTheFormat) {
         Kind kind;
         std::uint64_t footprint;
     } cases[] = {
-        {{.pixelFormat = 576}, 0},
-        {{.pixelFormat = 579}, 0},
-        {{.pixelFormat = 603}, 0},
-        {{.pixelFormat = 606}, 0},
+        {{.pixelFormat = TLQPixelFormatR10X6F}, 0},
+        {{.pixelFormat = TLQPixelFormatSRG10X12F}, 0},
+        {{.pixelFormat = TLQPixelFormatR12X4U}, 0},
+        {{.pixelFormat = TLQPixelFormatPQR10X6U}, 0},
         {{.type = TLQTextureType2DMultisample, .samples = 4}, 0},
         {{.levels = 7}, 2},  // not in the form that levels have
-        {{.pixelFormat = 84}, 2},
+        {{.pixelFormat = TLQPixelFormatARGB8}, 2},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.kind.pixelFormat);

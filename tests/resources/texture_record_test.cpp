@@ -18,7 +18,7 @@ TEST(TextureRecord, TellsProgramsAboutTheTexture) {
         std::uint32_t baseLevel;
         Size expected;
     };
-    constexpr std::uint64_t rgba8 = 70, rgba16Float = 115;
+    constexpr std::uint64_t rgba8 = TLQPixelFormatRGBA8, rgba16Float = TLQPixelFormatRGBA16F;
     const Case cases[] = {
         {"plain", TLQTextureType2D, rgba8, {100, 50, 1, 1, 3, 1}, 0, {100, 50, 1, 1, 3, 1}},
         {"seen from level 2",

@@ -25,7 +25,7 @@ TEST(TextureState, Words) {
         PixelBackEndState pixelBackEnd;
     } const cases[] = {
         {"all levels",
-         {.pixelFormat = 70,
+         {.pixelFormat = TLQPixelFormatRGBA8,
           .width = 4096,
           .height = 4096,
           .mipmapLevelCount = 13,
@@ -33,7 +33,7 @@ TEST(TextureState, Words) {
          {0xC03FFCFFF6880A22, 0x000000448D140000, 0},
          {0x0403FFCFFFE40A22, 0x00000C0123450000, 0}},
         {"some levels, other channels, turned",
-         {.pixelFormat = 71,
+         {.pixelFormat = TLQPixelFormatSRGBA8,
           .rotation = 1,
           .swizzle = {5, 4, 3, 2},
           .width = 300,
@@ -49,7 +49,7 @@ TEST(TextureState, Words) {
          {0x000000BFFF008842, 0x00FFF00123450000, 0}},
         {"linear array",
          {.textureType = TLQTextureType2DArray,
-          .pixelFormat = 10,
+          .pixelFormat = TLQPixelFormatR8,
           .width = 200,
           .height = 64,
           .arrayLength = 3,
@@ -58,7 +58,7 @@ TEST(TextureState, Words) {
          {0x00000FC0C7000003, 0x8000F00123450000, 0x3F802}},
         {"cube array, with the transfer of two channels",
          {.textureType = TLQTextureTypeCubeArray,
-          .pixelFormat = 31,
+          .pixelFormat = TLQPixelFormatSRG8,
           .width = 256,
           .height = 256,
           .arrayLength = 2},
@@ -66,7 +66,7 @@ TEST(TextureState, Words) {
          {0x00003FC0FF0402A7, 0x3000100123450000, 0}},
         {"multisample array",
          {.textureType = TLQTextureType2DMultisampleArray,
-          .pixelFormat = 115,
+          .pixelFormat = TLQPixelFormatRGBA16F,
           .width = 64,
           .height = 64,
           .sampleCount = 4,
@@ -76,7 +76,7 @@ TEST(TextureState, Words) {
         {"sparse volume",
          {.memoryOrder = Order::twiddled,
           .textureType = TLQTextureType3D,
-          .pixelFormat = 70,
+          .pixelFormat = TLQPixelFormatRGBA8,
           .width = 256,
           .height = 256,
           .depth = 8,
@@ -84,7 +84,7 @@ TEST(TextureState, Words) {
          {0x0003FC0FF6880A15, 0x0001CD048D140000, 0},
          {0x50003FC0FFE40A15, 0x0000700123450000, 0}},
         {"compressed",
-         {.pixelFormat = 70, .usage = read, .width = 64, .height = 64},
+         {.pixelFormat = TLQPixelFormatRGBA8, .usage = read, .width = 64, .height = 64},
          {0x0000FC03F6880A22, 0x800000848D140000, 0x123450400},
          {0x08000FC03FE40A22, 0x8000000123450000, 0x123450400}},
     };
@@ -131,7 +131,7 @@ TEST(TextureState, Video) {
 
 TEST(TextureState, RenderTargets) {
     Texture texture({.textureType = TLQTextureType2DMultisampleArray,
-                     .pixelFormat = 115,
+                     .pixelFormat = TLQPixelFormatRGBA16F,
                      .width = 64,
                      .height = 64,
                      .sampleCount = 4,
@@ -155,7 +155,7 @@ TEST(TextureState, RenderTargets) {
 
 TEST(TextureState, AtomicsFindTheirLayers) {
     const auto details = [](TextureParams params) {
-        params.pixelFormat = 53;
+        params.pixelFormat = TLQPixelFormatR32UI;
         params.usage = read | TLQTextureUsageShaderAtomic;
         params.width = params.height = 256;
         params.mipmapLevelCount = 9;
@@ -173,7 +173,7 @@ TEST(TextureState, AtomicsFindTheirLayers) {
 
 TEST(TextureState, TraceRecord) {
     Texture texture({.textureType = TLQTextureType2DArray,
-                     .pixelFormat = 70,
+                     .pixelFormat = TLQPixelFormatRGBA8,
                      .usage = read | TLQTextureUsageCompressedShaderWrite,
                      .storageMode = TLQStorageModePrivate,
                      .width = 300,
@@ -196,7 +196,7 @@ protected:
 
     TextureParams params(std::uint64_t index = 0) const {
         return {.device = device->impl(),
-                .pixelFormat = 70,
+                .pixelFormat = TLQPixelFormatRGBA8,
                 .width = 64,
                 .height = 64,
                 .resourceIndex = index};

@@ -14,7 +14,9 @@ namespace {
 using Order = ZarnHardwareTextureMemoryOrder;
 using Compression = ZarnTextureCompressionSettings;
 
-constexpr std::uint64_t RGBA8 = 70, RGBA16F = 115, R8 = 10, BC1 = 130, ASTC5x5 = 188;
+constexpr std::uint64_t RGBA8 = TLQPixelFormatRGBA8, RGBA16F = TLQPixelFormatRGBA16F,
+                        R8 = TLQPixelFormatR8, BC1 = TLQPixelFormatBC1_RGBA_UNORM,
+                        ASTC5x5 = TLQPixelFormatASTC5x5sRGBA_UNORM;
 
 Compression footprint(unsigned value) { return Compression{}.set<Compression::Footprint>(value); }
 Compression never() { return Compression{}.set<Compression::Off>(); }
@@ -74,7 +76,7 @@ TEST(Texture, Choices) {
          true,
          Order::linear},
         {"sparse depth target",
-         {.pixelFormat = 252,
+         {.pixelFormat = TLQPixelFormatDepth32,
           .usage = target,
           .width = 512,
           .height = 512,
@@ -85,7 +87,7 @@ TEST(Texture, Choices) {
          SparseTier::residencyCompanion},
         {"depth target with a page table",
          {.memoryOrder = Order::twiddled,
-          .pixelFormat = 252,
+          .pixelFormat = TLQPixelFormatDepth32,
           .usage = target,
           .width = 512,
           .height = 512,
@@ -93,7 +95,7 @@ TEST(Texture, Choices) {
          false},
         {"stencil plane with a page table",
          {.memoryOrder = Order::twiddled,
-          .pixelFormat = 260,
+          .pixelFormat = TLQPixelFormatDepth32Stencil8,
           .usage = read,
           .width = 512,
           .height = 512,
@@ -132,7 +134,7 @@ TEST(Texture, Choices) {
         {"PVRTC without size", {.pixelFormat = 162, .width = 0, .height = 64}, false},
         {"odd 4:2:2", {.pixelFormat = 501, .usage = target, .width = 7, .height = 2}, false},
         {"odd 4:2:2, only read",
-         {.pixelFormat = 501, .usage = read, .width = 7, .height = 2},
+         {.pixelFormat = TLQPixelFormatYCBCR8_422_1PLANE, .usage = read, .width = 7, .height = 2},
          true,
          Order::linear},
         {"planes without a surface", {.pixelFormat = 500, .width = 8, .height = 8}, false},
@@ -361,7 +363,7 @@ TEST(Texture, PlanesOfSurfaces) {
                       .planes = {{.width = 100, .height = 50, .bytesPerRow = 128},
                                  {.width = 50, .height = 25, .bytesPerRow = 112}}});
     ASSERT_TRUE(surface);
-    const Texture texture({.pixelFormat = 500,
+    const Texture texture({.pixelFormat = TLQPixelFormatYCBCR8_420_2PLANE,
                            .usage = TLQTextureUsageShaderRead,
                            .width = 100,
                            .height = 50,
@@ -423,7 +425,7 @@ TEST(CompressionMetadata, OfVideo) {
     chroma.height = 16;
     const auto surface = Panesh::make({.planes = {luma, chroma}});
     ASSERT_TRUE(surface);
-    const Texture texture({.pixelFormat = 500,
+    const Texture texture({.pixelFormat = TLQPixelFormatYCBCR8_420_2PLANE,
                            .usage = TLQTextureUsageShaderRead,
                            .width = 34,
                            .height = 32,
@@ -601,7 +603,7 @@ const Contents contents[] = {
      8},
     {"block-tiled depth and stencil, compressed",
      {.memoryOrder = Order::twiddled,
-      .pixelFormat = 260,
+      .pixelFormat = TLQPixelFormatDepth32Stencil8,
       .usage = TLQTextureUsageShaderRead,
       .width = 300,
       .height = 257,

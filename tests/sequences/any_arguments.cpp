@@ -49,14 +49,14 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     const Ref<GantrelTellanBuffer> data = at(buffers, 0);
     untouched = device->newBufferWithLength(16384, 0);
 
-    constexpr std::uint64_t rgba8 = 70, rgba32 = 125, r8 = 10, bc1 = 130;
-    for (auto texture : {newTexture(*device, TLQTextureType2D, rgba8, 6),
-                         newTexture(*device, TLQTextureType2DArray, rgba8, 2),
-                         newTexture(*device, TLQTextureType3D, r8, 2),
-                         newTexture(*device, TLQTextureType2D, bc1, 3),
-                         newTexture(*device, TLQTextureType2D, rgba32),
-                         newTexture(*device, TLQTextureType2D, TLQPixelFormatDepth32Stencil8),
-                         newTexture(*device, TLQTextureType2DMultisample, rgba8, 1, 4)}) {
+    for (auto texture :
+         {newTexture(*device, TLQTextureType2D, TLQPixelFormatRGBA8, 6),
+          newTexture(*device, TLQTextureType2DArray, TLQPixelFormatRGBA8, 2),
+          newTexture(*device, TLQTextureType3D, TLQPixelFormatR8, 2),
+          newTexture(*device, TLQTextureType2D, TLQPixelFormatBC1_RGBA_UNORM, 3),
+          newTexture(*device, TLQTextureType2D, TLQPixelFormatRGBA32F),
+          newTexture(*device, TLQTextureType2D, TLQPixelFormatDepth32Stencil8),
+          newTexture(*device, TLQTextureType2DMultisample, TLQPixelFormatRGBA8, 1, 4)}) {
         add(textures, std::move(texture));
     }
     for (const auto type : {TLQHeapTypeAutomatic, TLQHeapTypePlacement, TLQHeapTypeSparse}) {
@@ -139,7 +139,7 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     }
     const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
     descriptor->fragmentFunction = library->newFunctionWithName("shade");
-    descriptor->colorAttachments[0].pixelFormat = rgba8;
+    descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     for (const char* name : {"place", "bend"}) {
         descriptor->vertexFunction = library->newFunctionWithName(name);
         descriptor->supportIndirectCommandBuffers = shapes.empty();  // not behind the tessellator
@@ -173,14 +173,14 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     const auto meshes = platform::make<TLQMeshRenderPipelineDescriptor>();
     meshes->fragmentFunction = library->newFunctionWithName("shade");
     meshes->meshFunction = library->newFunctionWithName("tile");
-    meshes->colorAttachments[0].pixelFormat = rgba8;
+    meshes->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     for (const char* name : {"", "grow"}) {
         meshes->objectFunction = library->newFunctionWithName(name);
         add(shapes, device->newRenderPipelineStateWithMeshDescriptor(meshes.get()));
     }
     const auto tiles = platform::make<TLQTileRenderPipelineDescriptor>();
     tiles->tileFunction = library->newFunctionWithName("plain");
-    tiles->colorAttachments[0].pixelFormat = rgba8;
+    tiles->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     add(shapes, device->newRenderPipelineStateWithTileDescriptor(tiles.get(), 0, nullptr));
 
     // In version 4, the GPU reaches only what is in a set.

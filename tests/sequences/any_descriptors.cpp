@@ -235,7 +235,7 @@ Ref<TLQMeshRenderPipelineDescriptor> anyMeshes(AnyArguments& a) {
 Ref<TLQTileRenderPipelineDescriptor> anyTile(AnyArguments& a) {
     return perhaps<TLQTileRenderPipelineDescriptor>(a, [&](auto& d) {
         d.tileFunction = anyFunction(a);
-        d.colorAttachments[0].pixelFormat = 70;
+        d.colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
         d.threadgroupSizeMatchesTileSize = a.once(2);
     });
 }

@@ -308,19 +308,18 @@ Application::Application(Ref<ZarnFenworDevice> device, std::uint32_t seed)
     table->maxBufferBindCount = 4;
     _table = _device->newArgumentTableWithDescriptor(table.get());
 
-    constexpr std::uint64_t r8 = 10, r16 = 25, rgba8 = 70, rgba16 = 115, rgba32 = 125, bc1 = 130;
-    _images = {{TLQTextureType2D, rgba8, 50, 37, 3, 1, 4},
-               {TLQTextureType2D, rgba8, 130, 70, 1, 1, 4},
-               {TLQTextureType2DArray, r8, 33, 40, 2, 3, 1},
-               {TLQTextureType2DArray, rgba32, 20, 17, 2, 2, 16},
-               {TLQTextureType2D, rgba16, 64, 64, 7, 1, 8},
-               {TLQTextureType2D, r16, 19, 5, 1, 1, 2},
-               {TLQTextureType3D, rgba8, 20, 12, 3, 5, 4},
-               {TLQTextureType2DArray, bc1, 70, 50, 4, 2, 8, 4},
-               {TLQTextureType2D, bc1, 36, 20, 6, 1, 8, 4},
-               {TLQTextureType2D, rgba8, 200, 130, 8, 1, 4, 1, true},
-               {TLQTextureType2DArray, r8, 150, 140, 2, 2, 1, 1, true},
-               {TLQTextureType3D, rgba8, 70, 70, 1, 3, 4, 1, true}};
+    _images = {{TLQTextureType2D, TLQPixelFormatRGBA8, 50, 37, 3, 1, 4},
+               {TLQTextureType2D, TLQPixelFormatRGBA8, 130, 70, 1, 1, 4},
+               {TLQTextureType2DArray, TLQPixelFormatR8, 33, 40, 2, 3, 1},
+               {TLQTextureType2DArray, TLQPixelFormatRGBA32F, 20, 17, 2, 2, 16},
+               {TLQTextureType2D, TLQPixelFormatRGBA16F, 64, 64, 7, 1, 8},
+               {TLQTextureType2D, TLQPixelFormatR16F, 19, 5, 1, 1, 2},
+               {TLQTextureType3D, TLQPixelFormatRGBA8, 20, 12, 3, 5, 4},
+               {TLQTextureType2DArray, TLQPixelFormatBC1_RGBA_UNORM, 70, 50, 4, 2, 8, 4},
+               {TLQTextureType2D, TLQPixelFormatBC1_RGBA_UNORM, 36, 20, 6, 1, 8, 4},
+               {TLQTextureType2D, TLQPixelFormatRGBA8, 200, 130, 8, 1, 4, 1, true},
+               {TLQTextureType2DArray, TLQPixelFormatR8, 150, 140, 2, 2, 1, 1, true},
+               {TLQTextureType3D, TLQPixelFormatRGBA8, 70, 70, 1, 3, 4, 1, true}};
     const auto pages = platform::make<TLQHeapDescriptor>();
     pages->size = 4 << 20;
     pages->type = TLQHeapTypeSparse;

@@ -224,7 +224,7 @@ void OrderedApplication::makePrograms() {
         kernel->computeFunction = library->newFunctionWithName("mix");
         _mix[areOthers] = _device->newComputePipelineStateWithDescriptor(kernel.get());
         const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
-        shapes->colorAttachments[0].pixelFormat = 70;
+        shapes->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
         shapes->vertexFunction = library->newFunctionWithName("vertices");
         shapes->fragmentFunction = library->newFunctionWithName("leave");
         _vertices[areOthers] = _device->newRenderPipelineStateWithDescriptor(shapes.get());
@@ -232,7 +232,7 @@ void OrderedApplication::makePrograms() {
         shapes->fragmentFunction = library->newFunctionWithName("pixels");
         _pixels[areOthers] = _device->newRenderPipelineStateWithDescriptor(shapes.get());
         const auto meshes = platform::make<TLQMeshRenderPipelineDescriptor>();
-        meshes->colorAttachments[0].pixelFormat = 70;
+        meshes->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
         meshes->meshFunction = library->newFunctionWithName("meshes");
         _meshes[areOthers] = _device->newRenderPipelineStateWithMeshDescriptor(meshes.get());
     }
@@ -254,7 +254,7 @@ void OrderedApplication::makeMemory() {
             _resident->addAllocation(memory.buffer.get());
         } else if (i < firstCommand) {
             const auto texture = platform::make<TLQTextureDescriptor>();
-            texture->pixelFormat = 70;
+            texture->pixelFormat = TLQPixelFormatRGBA8;
             texture->width = texture->height = side;
             texture->usage = TLQTextureUsageRenderTarget | TLQTextureUsageShaderRead;
             texture->resourceOptions = options;

@@ -130,7 +130,7 @@ TEST_F(CommandQueueNext, ResolvesCountersInAPassOfItsOwn) {
 
 TEST_F(CommandQueueNext, TheKernelMapsPagesOfTexturesAheadOfTheNextCommit) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = 70;  // 4 bytes: a page has 64 x 64 pixels
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;  // 4 bytes: a page has 64 x 64 pixels
     descriptor->width = 256;
     descriptor->height = 128;
     descriptor->usage = TLQTextureUsageShaderRead | TLQTextureUsageShaderWrite;

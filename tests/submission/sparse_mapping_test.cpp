@@ -5,12 +5,11 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint64_t RGBA8 = 70;
 constexpr std::uint32_t tileSide = 64;  ///< pixels
 
 /// Of 4 bytes a pixel, and large enough for tiles.
 TextureParams sparseParams(std::uint32_t pageBytes) {
-    return {.pixelFormat = RGBA8,
+    return {.pixelFormat = TLQPixelFormatRGBA8,
             .usage = TLQTextureUsageShaderWrite,
             .width = 10 * tileSide,
             .height = 6 * tileSide,

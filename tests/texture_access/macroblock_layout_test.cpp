@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/tellan/tlq_types.h"
+
 namespace Zarn {
 namespace {
 
@@ -108,7 +110,7 @@ TEST(MacroblockLayout, PlacesOfInterchangeTiles) {
 
     texture.width = 96;
     texture.height = 64;
-    texture.pixelFormat = 10;
+    texture.pixelFormat = TLQPixelFormatR8;
     level.stride = 5000;
     const auto large =
         macroblockLayout(texture, level, {{}, 1, 0, SubblockOrder::interchangeTiles, 0}, 1024);
@@ -122,14 +124,14 @@ TEST(MacroblockLayout, PlacesOfInterchangeTiles) {
 
     texture.width = 1920;
     texture.height = 1080;
-    texture.pixelFormat = 70;
+    texture.pixelFormat = TLQPixelFormatRGBA8;
     texture.bytesPerElement = 4;
     const auto small =
         macroblockLayout(texture, level, {{}, 1, 0, SubblockOrder::interchange, 0}, 1024);
     EXPECT_EQ(small.at(119, 67).headers, 8u * 13599);
 
     // Without a stride of its own a row of tiles is as long as its macroblocks.
-    texture.pixelFormat = 552;
+    texture.pixelFormat = TLQPixelFormatARGBV16_XR10;
     texture.bytesPerElement = 8;
     level.stride = 0;
     const auto reduced =

@@ -86,7 +86,7 @@ private:
     }
     Ref<GantrelTellanTexture> newTexture(std::uint64_t usage) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
-        descriptor->pixelFormat = 70;  // four bytes
+        descriptor->pixelFormat = TLQPixelFormatRGBA8;
         descriptor->width = descriptor->height = 16;
         descriptor->usage = usage;
         return device->newTextureWithDescriptor(descriptor.get());

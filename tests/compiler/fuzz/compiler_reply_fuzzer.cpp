@@ -107,7 +107,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* bytes, std::size_t siz
     descriptor->vertexFunction = newFunction(functions, name(1), TLQFunctionTypeVertex, changes(1));
     descriptor->fragmentFunction =
         newFunction(functions, name(2), TLQFunctionTypeFragment, changes(2));
-    descriptor->colorAttachments[0].pixelFormat = 70;
+    descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     descriptor->supportIndirectCommandBuffers = runsFromCommandBuffers;
     functions.draw(descriptor);
     return 0;
