@@ -83,8 +83,11 @@ void OpenRecords::add(const OpenRecord& record) {
     const auto& submission = record.owner->submission;
     if (isEmpty()) _choice = FreeChoice(submission.number);
     auto [header, fences] = orderOf(record);
+    const auto arrival = _arrivals++;
+    // It is never executed, and nobody waits for it, nor for others because of it.
+    if (header.skip) return _waiting.push_back({record, arrival, {}, {}, 0, false});
     Waiting added{.record = record,
-                  .arrival = _arrivals++,
+                  .arrival = arrival,
                   .resources = {record.segment->resources.begin(), record.segment->resources.end()},
                   .updates = std::move(fences.updates),
                   .stages = header.workKindA | header.workKindB,
