@@ -24,6 +24,7 @@ bool ZarnFenworFamilyBlitContext::initWithCommandBuffer(
                                       .concurrent = !serial,
                                       .onlyBlits = true,
                                       .samples = &samples});
+    _context->common.barriers.countAs(TLQ4StagesBlit);
     _kernels.emplace(*_context, Zarn::QSLBlitDispatchContext::BufferOrder::tracked);
     _hardwareBlits.emplace(_context->common, samples, globalTraceObjectID());
     if (descriptor) samples = Zarn::samplesOfEncoder(descriptor->sampleBufferAttachments);

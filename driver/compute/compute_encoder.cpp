@@ -48,11 +48,11 @@ bool ZarnFenworFamilyComputeContext::initWithCommandBuffer(
             .substreamCount = config.substreamCount,
             .sampled = _sampled.get(),
             .samples = &samples});
+    _impl->common.barriers.countAs(TLQ4StagesDispatch);
     if (config.passDescriptor) {
         samples = Zarn::samplesOfEncoder(config.passDescriptor->sampleBufferAttachments);
         if (config.passDescriptor->usedForRaytracingEmulation) {
-            _impl->common.barriers.workKindA |=
-                std::uint32_t(Zarn::WorkStage::accelerationStructure);
+            _impl->common.barriers.countAs(TLQ4StagesAccelerationStructure);
         }
     }
     _impl->beginComputePass();

@@ -37,7 +37,6 @@ bool ZarnFenworFamilyComputeContext_tlqnext::initWithCommandBuffer(
 void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
     if (!isOpen()) return;
     const auto later = _impl->common.barriers.immediateFrontFacing;
-    // Applications order others by the last use of a resource, also by one with nothing to do.
     if (hasBlits()) _impl->takePartAs(WorkStage::blit);
     _impl->endEncoder();
     _impl->endComputePass(label(), {});
@@ -116,10 +115,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::launchStructureProgram(
 void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterQueueStages(std::uint64_t after,
                                                                      std::uint64_t before,
                                                                      std::uint64_t options) {
-    if (!isOpen()) return;
-    auto& barriers = _impl->common.barriers;
-    barriers.countAs(before);
-    if (barriers.addBackFacingBarrier(after, before, options)) {
+    if (isOpen() && _impl->common.barriers.addBackFacingBarrier(after, before, options)) {
         _impl->synchronise(Zarn::synchronise::barrierAllStages);
     }
 }
@@ -127,9 +123,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterQueueStages(std::uint64
 void ZarnFenworFamilyComputeContext_tlqnext::barrierAfterStages(std::uint64_t after,
                                                                 std::uint64_t beforeQueue,
                                                                 std::uint64_t options) {
-    if (!isOpen()) return;
-    _impl->common.barriers.countAs(after);
-    _impl->common.barriers.addFrontFacingBarrier(after, beforeQueue, options);
+    if (isOpen()) _impl->common.barriers.addFrontFacingBarrier(after, beforeQueue, options);
 }
 
 /// Work on acceleration structures has barriers of its own, so there is nothing to wait for.

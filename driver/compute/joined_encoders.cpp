@@ -43,7 +43,7 @@ void ComputeContext::waitForQueue(std::uint64_t afterStages, std::uint64_t befor
     constexpr std::uint64_t visibleLater = 1;
     common.barriers.addBackFacingBarrier(afterStages, beforeStages, visibleLater);
     // Later records must not pass by what earlier encoders did in this one.
-    if (_dispatched) common.barriers.addFrontFacingBarrier(afterStages, beforeStages, visibleLater);
+    if (_dispatched) common.barriers.frontFacing.add(afterStages, beforeStages);
     _tracker.keepBarrier();
 }
 

@@ -120,8 +120,6 @@ void Draws::sendState() {
 }
 
 void Draws::count() {
-    _common.barriers.workKindA |=
-        std::uint32_t(WorkStage::vertex) | std::uint32_t(WorkStage::fragment);
     _pass.noticeDraw();
     ++_common.batches;
     if (!_pass.sampled) endCommand();
@@ -232,9 +230,6 @@ void Draws::drawMeshes(const MeshDraw& draw, const DrawInMemory* numbers) {
     auto link = RenderJump::to(call);
     link.link.set<RenderLink::Call>();
     _common.buffers.writeStream(poolRenderStream, link);
-    _common.barriers.workKindA |= std::uint32_t(WorkStage::mesh);
-    if (pipeline.objectKernel) _common.barriers.workKindA |= std::uint32_t(WorkStage::object);
-    if (pipeline.fragment.variant) _common.barriers.workKindB |= std::uint32_t(WorkStage::fragment);
     _pass.noticeDraw();
 }
 

@@ -125,8 +125,6 @@ void Draws::runOnTiles(const TileProgramVariant& program, const TileDispatch& di
     drawOnTiles(dispatch, _pass.loader.emitTileProgram(program, _tileTable.tables(_pass.tile)),
                 _pass);
     _state.sendAgain(DrawGroup::fixedFunction);
-    _common.barriers.workKindA |= std::uint32_t(WorkStage::tile);
-    _common.barriers.workKindB |= std::uint32_t(WorkStage::tile);
     _pass.noticeDraw();
 }
 

@@ -135,7 +135,8 @@ void RenderContext::beginRenderPass() {
     open = OpenRecord();
     open.body = &common.record.newCommand<ZarnRenderCommandRec>(CommandType::render);
     common.storage.segments.back().encoder = _encoderIdentifier;
-    common.barriers.workKindA |= std::uint32_t(WorkStage::fragment);  // tiles are stored anyway
+    common.barriers.countAs(TLQRenderStagesVertex | TLQRenderStagesFragment | TLQRenderStagesTile |
+                            TLQRenderStagesObject | TLQRenderStagesMesh);
     vertex.forgetResidency();
     fragment.forgetResidency();
     tile.forgetResidency();
@@ -246,7 +247,6 @@ void RenderContext::finishFastClear(const std::vector<ClearedImage>& images,
     trace(becomesFastClear);
     common.device.runtimeDevice.telemetry().count(
         TelemetryCounter::FastClearRenderReplacementCount);
-    common.barriers.workKindB |= std::uint32_t(WorkStage::fragment);
     open.vertexSpill = SpillInfoGen2();
     if (sampled) sampled->beginFastClears();
     drawFastClears(images, common, loader, open.vertexSpill);

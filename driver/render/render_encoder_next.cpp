@@ -37,9 +37,6 @@ void ZarnFenworFamilyRenderContext_tlqnext::endEncoding() {
     if (!isOpen()) return;
     const auto later = _impl->common.barriers.immediateFrontFacing;
     const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
-    // Perhaps there was nothing to draw.
-    _impl->common.barriers.countAs(TLQRenderStagesVertex | TLQRenderStagesTile |
-                                   TLQRenderStagesObject | TLQRenderStagesMesh);
     if (isMergeable()) {
         buffer->keepMergeableRender(suspendPass());
         return RenderOperations::endEncoding();

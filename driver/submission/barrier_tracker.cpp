@@ -30,6 +30,7 @@ std::uint32_t internalStages(std::uint64_t stages) {
 
 bool BarrierTracker::addBackFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
                                           std::uint64_t options) {
+    countAs(beforeStages);
     const bool immediate = options & TLQ4BarrierOptionsImmediateVisibility;
     (immediate ? immediateBackFacing : backFacing).add(afterStages, beforeStages);
     const bool first = immediate && !immediateUsed;
@@ -39,6 +40,7 @@ bool BarrierTracker::addBackFacingBarrier(std::uint64_t afterStages, std::uint64
 
 void BarrierTracker::addFrontFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
                                            std::uint64_t options) {
+    countAs(afterStages);
     const bool immediate = options & TLQ4BarrierOptionsImmediateVisibility;
     (immediate ? immediateFrontFacing : frontFacing).add(afterStages, beforeStages);
 }

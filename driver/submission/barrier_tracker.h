@@ -40,6 +40,11 @@ struct BarrierTracker {
         }
     };
 
+    /// Applications order others by the last use of a resource, even if that had nothing to do. So
+    /// the encoder counts as work of the stages that it is there for, whatever it does. Barriers
+    /// name some of them.
+    void countAs(std::uint64_t ownStages) { workKindA |= internalStages(ownStages); }
+
     /// True for the first barrier that must be visible at once: it also goes into the stream.
     bool addBackFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
                               std::uint64_t options);
@@ -47,9 +52,6 @@ struct BarrierTracker {
                                std::uint64_t options);
     /// Vertices wait for everybody for whom pixels wait.
     void holdBackVertices();
-    /// Applications order others by the last use of a resource, even if that had nothing to do. So
-    /// the encoder counts as work of these stages, as it does of those that its barriers name.
-    void countAs(std::uint64_t stages) { workKindB |= internalStages(stages); }
     /// For work that becomes the next part of the same record.
     void merge(const BarrierTracker& next);
 

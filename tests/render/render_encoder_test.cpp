@@ -185,26 +185,24 @@ TEST_F(RenderEncoders, DrawInVersion4) {
     EXPECT_FALSE(program.expired());
 }
 
-/// Later work may have to wait for what was cleared.
-TEST_F(RenderEncoders, SayThatTheyRenderWithoutADraw) {
-    encoder()->endEncoding();
-    buffer->commitEncoder();
-    ZarnStreamHardwareCommandRec record;
-    const auto& commands = buffer->commandBufferStorage()->kernelCommands;
-    std::memcpy(&record, commands.data() + sizeof(KernelCommandHeader), sizeof record);
-    EXPECT_EQ(record.workKindA, std::uint32_t(WorkStage::fragment));
-    EXPECT_EQ(record.workKindB, std::uint32_t(WorkStage::fragment));
-}
-
 /// Applications order others by the last use of a resource, also if nothing of it was to be seen.
 TEST_F(RenderEncoders, CountForBarriersWithoutADraw) {
-    const auto allocator = device->newCommandAllocator();
+    const auto stagesOf = [](GantrelTellanCommandBufferStorage& storage) {
+        const auto record = platform::gpu::read<ZarnStreamHardwareCommandRec>(
+            storage.kernelCommands.data() + sizeof(KernelCommandHeader));
+        return record.workKindA;
+    };
+    const auto all =
+        internalStages(TLQRenderStagesVertex | TLQRenderStagesFragment | TLQRenderStagesTile |
+                       TLQRenderStagesObject | TLQRenderStagesMesh);
+    encoder()->endEncoding();
+    buffer->commitEncoder();
+    EXPECT_EQ(stagesOf(*buffer->commandBufferStorage()), all);
+
     const auto commands = device->newCommandBuffer();
-    commands->beginCommandBufferWithAllocator(allocator.get());
+    commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
     commands->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
-    const auto record = platform::gpu::read<ZarnStreamHardwareCommandRec>(
-        commands->commandBufferStorage()->kernelCommands.data() + sizeof(KernelCommandHeader));
-    EXPECT_TRUE((record.workKindA | record.workKindB) & std::uint32_t(WorkStage::vertex));
+    EXPECT_EQ(stagesOf(*commands->commandBufferStorage()), all);
 }
 
 /// Passes share the memory for what has no room in tiles. One that needs more gets another, and

@@ -92,6 +92,7 @@ struct Work {
     std::size_t command = 0;  ///< that is executed
     /// How the encoder learns of its buffers. The kernel does not see what is in a set.
     enum Use { bound, declared, inSet } use = bound;
+    bool isIdle = false;  ///< nothing is to be done, but the application orders others by it
 
     // What orders it.
     std::vector<FenceUse> waits = {}, updates = {};
@@ -123,6 +124,7 @@ public:
     OrderedApplication(std::uint32_t seed, bool isNext);
     void run(std::uint32_t rounds);
     void runJoined(Pass::Kind kind);
+    void runAroundIdle(Pass::Kind kind, Kind work);
 
 private:
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
@@ -161,6 +163,7 @@ private:
     void commit();
     void commitNext();
     void compare();
+    void repeatPasses();
 
     const bool _isNext;
     const Ref<ZarnFenworDevice> _device = newDevice();
@@ -382,7 +385,7 @@ void OrderedApplication::orderAll() {
         }
         for (std::size_t j = 0; j < pass.work.size(); ++j) {
             const auto work = pass.work[j];
-            const Access access{i, j, j, work.stage(), work.use != Work::inSet};
+            const Access access{i, j, j, work.stage(), work.use != Work::inSet && !work.isIdle};
             if (work.kind == Kind::execute) read(work.command, {i, j, j, work.stage(), true});
             if (work.kind != Kind::fill && work.from != work.to) read(work.from, access);
             if (work.kind != Kind::paint) write(work.to, access);
@@ -391,7 +394,7 @@ void OrderedApplication::orderAll() {
 }
 
 void OrderedApplication::compute(const Work& work) {
-    if (work.kind == Kind::copyCommand) return;
+    if (work.kind == Kind::copyCommand || work.isIdle) return;
     const auto from = _memory[work.from].expected;
     auto& to = _memory[work.to].expected;
     for (std::size_t i = 0; i < wordCount; ++i) {
@@ -408,6 +411,7 @@ void OrderedApplication::compute(const Work& work) {
 template <class Encoder>
 void OrderedApplication::copyOrFill(Encoder& encoder, const Work& work) {
     const auto &from = _memory[work.from], &to = _memory[work.to];
+    if (work.isIdle) return encoder.fillBuffer(_memory[0].buffer.get(), {}, 0);
     if (work.kind == Kind::copyCommand) {
         return encoder.copyIndirectCommandBuffer(from.command.get(), {0, 1}, to.command.get(), 0);
     }
@@ -522,7 +526,7 @@ void OrderedApplication::draw(GantrelTellanRenderCommandEncoder& encoder, const 
         encoder.setMeshBytes(&arguments, sizeof arguments, 0);
         if (isBound) encoder.setMeshBuffer(from, 0, 1);
         if (isBound) encoder.setMeshBuffer(to, 0, 2);
-        encoder.drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
+        if (!work.isIdle) encoder.drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
         return end(encoder, work);
     } else {
         encoder.setRenderPipelineState(_pixels[!isBound].get());
@@ -530,7 +534,7 @@ void OrderedApplication::draw(GantrelTellanRenderCommandEncoder& encoder, const 
         if (isBound) encoder.setFragmentBuffer(from, 0, 1);
         if (isBound) encoder.setFragmentBuffer(to, 0, 2);
     }
-    encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    if (!work.isIdle) encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     end(encoder, work);
 }
 
@@ -539,6 +543,7 @@ void OrderedApplication::dispatch(GantrelTellanComputeCommandEncoder& encoder, c
     auto *const from = _memory[work.from].buffer.get(), *const to = _memory[work.to].buffer.get();
     const bool isBound = work.use == Work::bound && work.kind != Kind::execute;
     if (!isBound) use(encoder, work);
+    if (work.isIdle) return;
     if (work.kind == Kind::execute) {
         encoder.useResource(_arguments.get(), TLQResourceUsageRead);
         return encoder.executeCommandsInBuffer(_memory[work.command].command.get(), {0, 1});
@@ -608,11 +613,11 @@ void OrderedApplication::encode(GantrelTellan4RenderCommandEncoder& encoder, con
                              TLQRenderStagesVertex | TLQRenderStagesMesh | TLQRenderStagesFragment);
     if (work.kind == Kind::mixMeshes) {
         encoder.setRenderPipelineState(_meshes[1].get());
-        encoder.drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
+        if (!work.isIdle) encoder.drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
     } else {
         const auto& pipelines = work.kind == Kind::mixVertices ? _vertices : _pixels;
         encoder.setRenderPipelineState(pipelines[1].get());
-        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        if (!work.isIdle) encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     }
     end(encoder, work);
 }
@@ -640,7 +645,9 @@ void OrderedApplication::encode(GantrelTellan4CommandBuffer& commands, const Pas
     encoder->setArgumentTable(_table.get());
     for (const auto& work : pass.work) {
         begin(*encoder, work);
-        if (work.kind == Kind::mix) {
+        if (work.isIdle && work.kind <= Kind::execute) {
+            encoder->executeCommandsInBuffer(_memory[firstCommand].command.get(), TLQRange());
+        } else if (work.kind == Kind::mix) {
             bind(work);
             encoder->setComputePipelineState(_mix[1].get());
             encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
@@ -718,7 +725,10 @@ void OrderedApplication::run(std::uint32_t rounds) {
             Pass pass{Pass::Kind(below(5)), below(3) == 0};
             if (_isNext && !pass.draws()) pass.kind = Pass::concurrent;
             if (pass.draws()) pass.target = firstTarget + below(multisampled - firstTarget);
-            for (auto works = 1 + below(3); works > 0; --works) pass.work.push_back(anyWork(pass));
+            for (auto works = 1 + below(3); works > 0; --works) {
+                auto& work = pass.work.emplace_back(anyWork(pass));
+                work.isIdle = work.kind != Kind::copyCommand && below(4) == 0;
+            }
             _passes.push_back(std::move(pass));
         }
         orderAll();
@@ -731,6 +741,7 @@ void OrderedApplication::run(std::uint32_t rounds) {
                 _steps << "\n     " << kindNames[int(work.kind)] << ' ' << work.from << " to "
                        << work.to << useNames[work.use];
                 if (work.kind == Kind::execute) _steps << " (" << work.command << ')';
+                if (work.isIdle) _steps << ", idle";
                 compute(work);
             }
             _steps << '\n';
@@ -753,8 +764,37 @@ void OrderedApplication::runJoined(Pass::Kind kind) {
         _passes = {
             {kind, false, 0, {first}}, {kind, false, 0, {second}}, {Pass::blit, true, 0, {later}}};
     }
+    repeatPasses();
+}
+
+/// Others wait for an encoder that has nothing to do, and with it for what that one waits for. All
+/// three are of other stages.
+void OrderedApplication::runAroundIdle(Pass::Kind kind, Kind work) {
+    Work first{Kind::mixVertices, 1, 2, 3}, idle{work, 1, 2, 0}, later{Kind::copy, 2, 1, 0};
+    Pass before{Pass::render, false, firstTarget}, between{kind, true, firstTarget},
+        behind{_isNext ? Pass::concurrent : Pass::blit, true};
+    if (between.draws()) {
+        first.kind = Kind::mix;
+        before.kind = Pass::concurrent;
+    } else if (work == Kind::copy) {
+        later.kind = Kind::mix;
+        behind.kind = Pass::concurrent;
+    }
+    idle.isIdle = true;
+    (_isNext ? first.barriersBehind : idle.barriersBefore) = {{first.stage(), idle.stage()}};
+    later.barriersBefore = {{idle.stage(), later.stage()}};
+    before.work = {first};
+    between.work = {idle};
+    behind.work = {later};
+    _passes = {before, between, behind};
+    repeatPasses();
+}
+
+void OrderedApplication::repeatPasses() {
     for (int round = 0; round < 10; ++round) {  // the GPU takes another order in each
-        for (const auto& work : {first, second, later}) compute(work);
+        for (const auto& pass : _passes) {
+            for (const auto& work : pass.work) compute(work);
+        }
         _isNext ? commitNext() : commit();
         compare();
     }
@@ -778,6 +818,22 @@ TEST(OrderOfJoinedEncoders, HoldsBehindTheirRecord) {
     OrderedApplication(1, false).runJoined(Pass::serial);
     OrderedApplication(1, false).runJoined(Pass::concurrent);
     OrderedApplication(1, true).runJoined(Pass::parallel);
+}
+TEST(OrderAroundIdleEncoders, HoldsAsIfTheyWorked) {
+    constexpr std::pair<Pass::Kind, Kind> cases[] = {{Pass::concurrent, Kind::mix},
+                                                     {Pass::concurrent, Kind::copy},
+                                                     {Pass::blit, Kind::copy},
+                                                     {Pass::render, Kind::mixVertices},
+                                                     {Pass::parallel, Kind::mixMeshes}};
+    for (const bool isNext : {false, true}) {
+        for (const auto& [pass, work] : cases) {
+            // Each API has its own encoders for copies.
+            if (work == Kind::copy && isNext != (pass == Pass::concurrent)) continue;
+            OrderedApplication(1, isNext).runAroundIdle(pass, work);
+            ASSERT_FALSE(testing::Test::HasFailure())
+                << passNames[pass] << ' ' << kindNames[int(work)] << (isNext ? ", next" : "");
+        }
+    }
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, OrderOfWork, testing::Range(1u, 5u));
 
