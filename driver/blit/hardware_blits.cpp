@@ -104,7 +104,8 @@ void BlitDispatchContext::endComputePass() {
 }
 
 void BlitDispatchContext::commit(const std::string& label) {
-    if (!_common.record.isOpen() && _common.hasOrder()) beginComputePass();
+    const bool isNeeded = _common.hasOrder() || isSampled(_samples);
+    if (!_common.record.isOpen() && isNeeded) beginComputePass();
     endPreviousBlitCommand(label, true);
 }
 

@@ -91,14 +91,13 @@ EncoderComputeContext::EncoderComputeContext(Device& device, CommandBuffer& comm
 
 CounterSample takeCounterSample(ContextCommon& common, const TLQSampleBufferAttachment& samples) {
     constexpr auto none = CounterSample::none;
+    if (!isSampled(samples)) return {none, none, none};
     auto* const buffer = static_cast<ZarnTLQCounterSampleBuffer*>(samples.sampleBuffer.get());
-    if (!buffer) return {none, none, none};
     GantrelResourceListAddResource(common.storage.resourceList, buffer->buffer()->_res,
                                    resourceUsageTimestamps);
     common.keep(buffer);
-    const auto start = samples.startOfEncoderSampleIndex, end = samples.endOfEncoderSampleIndex;
-    if (start == none && end == none) return {none, none, none};
-    return {buffer->buffer()->resourceID(), start, end};
+    return {buffer->buffer()->resourceID(), samples.startOfEncoderSampleIndex,
+            samples.endOfEncoderSampleIndex};
 }
 
 void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
@@ -151,15 +150,15 @@ void ComputeContext::endComputePass(const std::string& label,
     if (_guestBody && !isLast) traceEnd();
     substreams.endRegion();
     indirectExecution.close();
-    const bool measures = std::any_of(_timestamps.begin(), _timestamps.end(),
-                                      [](const TimestampList& list) { return !list.empty(); });
-    if (!_guestBody) skipUnlessNeeded(measures);
+    const bool hasTimestamps = std::any_of(_timestamps.begin(), _timestamps.end(),
+                                           [](const TimestampList& list) { return !list.empty(); });
+    if (!_guestBody) skipUnlessNeeded(hasTimestamps || (isLast && isSampled(samples)));
     if (substreams.count() != 0) substreams.write(SubstreamSelect{});
     finishComputeCommand(common, *_body, stream, _spill, _encoderIdentifier, samples);
     _body->identification.firstBatch = _countedBatches[0];
     _body->identification.lastBatch = _countedBatches[1];
     if (_sampled) _sampled->identify(_body->identification);
-    if (measures) {
+    if (hasTimestamps) {
         common.encodeTimestampLists({&_timestamps[0], &_timestamps[1], &_timestamps[2], nullptr});
         for (auto& list : _timestamps) list.clear();
     }

@@ -212,4 +212,10 @@ TLQSampleBufferAttachment samplesOfEncoder(const TLQSampleBufferAttachments& att
     return samples;
 }
 
+bool isSampled(const TLQSampleBufferAttachment& samples) {
+    constexpr auto none = TLQCounterDontSample;
+    return samples.sampleBuffer &&
+           (samples.startOfEncoderSampleIndex != none || samples.endOfEncoderSampleIndex != none);
+}
+
 }  // namespace Zarn

@@ -64,6 +64,8 @@ bool setCounterSampleLocation(TLQSampleBufferAttachment& samples, TLQCounterSamp
 /// What a pass that draws nothing asks for. Of several attachments, the last that names a valid
 /// sample counts.
 TLQSampleBufferAttachment samplesOfEncoder(const TLQSampleBufferAttachments& attachments);
+/// Whether any are still to be taken.
+bool isSampled(const TLQSampleBufferAttachment& samples);
 /// The GPU takes no samples between the commands of an encoder. Newer programs are told.
 void reportSampleInEncoder(const char* encoderClass);
 

@@ -543,6 +543,28 @@ TEST_P(Blits, ResolveSamplesThatHaveBeenTaken) {
     }
 }
 
+TEST_F(BlitEncoders, SamplesAreTakenWithoutAnyWork) {
+    const auto descriptor = platform::make<TLQCounterSampleBufferDescriptor>();
+    descriptor->counterSet = device->counterSets().front();
+    descriptor->sampleCount = 4;
+    const auto samples = device->newCounterSampleBufferWithDescriptor(descriptor.get());
+    const auto memory = device->newBufferWithLength(64, 0);
+    const auto commands = queue->commandBuffer();
+    const auto blits = platform::make<TLQBlitPassDescriptor>();
+    blits->sampleBufferAttachments[0] = {samples, 0, 1};
+    commands->blitCommandEncoderWithDescriptor(blits.get())->endEncoding();
+    const auto dispatches = platform::make<TLQComputePassDescriptor>();
+    dispatches->sampleBufferAttachments[0] = {samples, 2, 3};
+    commands->computeCommandEncoderWithDescriptor(dispatches.get())->endEncoding();
+    const auto encoder = commands->blitCommandEncoder();
+    encoder->resolveCounters(samples.get(), {0, 4}, memory.get(), 0);
+    encoder->endEncoding();
+    commands->commit();
+    commands->waitUntilCompleted();
+    const auto* const times = static_cast<const std::uint64_t*>(memory->contents());
+    for (int i = 0; i < 4; ++i) EXPECT_NE(times[i], 0u) << i;
+}
+
 TEST_F(BlitEncoders, HeapsOfCountersAreResolvedBehindTheirTimestamps) {
     const auto memory = device->newBufferWithLength(64, 0);
     auto& time = *static_cast<std::uint64_t*>(memory->contents());
