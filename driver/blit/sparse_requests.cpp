@@ -72,11 +72,10 @@ public:
         const bool isThere = !impl.isVolume() || slice < impl.levelSize(level).depth;
         return isThere ? pagesCountedInTail(size, level) : 0;
     }
-    /// Of the run that the origin begins, or one of the slices before, counted through the tail.
-    SparseRange runInTail(std::uint64_t slice, std::uint64_t width, bool goesOn = false) const {
+    std::uint64_t pagesInTail(std::uint64_t slice) const {
         std::uint64_t pages = 0;
         for (auto i = level; i <= lastLevel(); ++i) pages += pagesInTail(i, slice);
-        return SparseRange::inside(pages, goesOn ? 0 : origin.x, width);
+        return pages;
     }
 
     const Texture& impl;
@@ -121,7 +120,7 @@ private:
     void addRunInTail();
     void mapRunInTail(std::uint64_t slice, const SparseRange& run);
     void copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice, const SparseRange& from,
-                       bool goesOn);
+                       std::uint64_t start);
     void push(const SparseTextureRequest& request);
     void addHeaders(const SparseTextureRequest& pages, TexturePlace from, TexturePlace into);
     SparsePageEntry heapPage(std::uint64_t number) const;
@@ -231,23 +230,25 @@ void Planner::add(std::uint32_t level, std::uint64_t depthSlice, std::uint64_t s
     push(request);
 }
 
-/// A run that is longer than the tail of the slices that are meant goes on in the next ones of a
-/// volume.
+/// Each slice that is meant has the run. One that is longer than their tails goes on in the next
+/// slices of a volume.
 void Planner::addRunInTail() {
     const auto meant = _source.slices(_source.level, _source.origin.z, _command.size.depth);
     const auto all = _source.slices(_source.level, 0, ~0ull);
-    std::uint64_t pages = 0;
+    const auto run = SparseRange::inside(~0ull, _source.origin.x, _command.size.width);
+    std::uint64_t passed = 0;  // pages of the slices before
     for (auto slice = meant.begin; slice < all.end; ++slice) {
         const bool goesOn = slice >= meant.end;
-        if (goesOn && pages >= _command.size.width) break;
-        const auto width = _command.size.width - (goesOn ? pages : 0);
-        const auto run = _source.runInTail(slice, width, goesOn);
+        if (goesOn && passed >= run.end) break;
+        const auto start = goesOn ? passed : 0, pages = _source.pagesInTail(slice);
+        const SparseRange here{std::min(std::max(run.begin, start) - start, pages),
+                               std::min(run.end - start, pages)};
         if (_command.kind == Kind::move) {
-            copyRunInTail(slice - meant.begin, slice, run, goesOn);
+            copyRunInTail(slice - meant.begin, slice, here, start);
         } else {
-            mapRunInTail(slice, run);
+            mapRunInTail(slice, here);
         }
-        pages += run.size();
+        passed += pages;
     }
 }
 
@@ -266,13 +267,16 @@ void Planner::mapRunInTail(std::uint64_t slice, const SparseRange& run) {
     _heapPages += run.size();
 }
 
-/// The pages of the whole tail follow each other in the table.
+/// The pages of the whole tail follow each other in the table. `start`: pages of slices before that
+/// count in front of them.
 void Planner::copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice, const SparseRange& from,
-                            bool goesOn) {
+                            std::uint64_t start) {
     const auto slices =
         _destination->slices(_destination->level, _destination->origin.z, depthSlice + 1);
     if (slices.size() <= depthSlice) return;
-    const auto into = _destination->runInTail(slices.end - 1, from.size(), goesOn);
+    const auto pages = _destination->pagesInTail(slices.end - 1);
+    const auto into =
+        SparseRange::inside(pages, std::max(_destination->origin.x, start) - start, from.size());
     SparseTextureRequest request{
         _source.pages(_source.level, slice, _command.size),
         _destination->pages(_destination->level, slices.end - 1, _command.size)};
@@ -289,8 +293,7 @@ void Planner::copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice, const
 
     // A part of the tail may end anywhere in a level.
     const bool isWhole = from.begin == 0 && into.begin == 0 &&
-                         into.size() == _source.runInTail(slice, ~0ull).size() &&
-                         into.size() == _destination->runInTail(slices.end - 1, ~0ull).size();
+                         into.size() == _source.pagesInTail(slice) && into.size() == pages;
     if (!isWhole) return;
     for (auto level = _source.level; level <= _source.lastLevel(); ++level) {
         const auto other = _destination->level + (level - _source.level);

@@ -488,8 +488,17 @@ void RandomSparseTextures::mapTail(SparseImage& image, std::uint64_t slice, bool
         {}, {_tailPages, 1, shape.isVolume() && below(2) ? shape.layersOf(_tail) : 1}};
     const auto seen = anyViewOf(image, slice, _tail);
     if (shape.pages != PageOwner::ofHeap) {
-        const TLQ4TextureMappingOperation operation{mode, region, seen.level, seen.slice, page};
-        queueNext->updateTextureMappings(seen.texture.get(), _heap.get(), &operation, 1);
+        std::vector<TLQ4TextureMappingOperation> operations{
+            {mode, region, seen.level, seen.slice, page}};
+        if (below(3) == 0) {  // one by one
+            operations.clear();
+            for (std::uint64_t i = 0; i < _tailPages; ++i) {
+                operations.push_back(
+                    {mode, {{i, 0, 0}, {1, 1, 1}}, seen.level, seen.slice, page + i});
+            }
+        }
+        queueNext->updateTextureMappings(seen.texture.get(), _heap.get(), operations.data(),
+                                         operations.size());
         waitForQueue();
     } else {
         runMappings([&](auto& encoder) {

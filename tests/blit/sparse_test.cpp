@@ -172,6 +172,7 @@ TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
          {{0, 0, 0}, {3, 1, 1}},
          "0 0,0 1x1>2  256 0,0 1x1>3  512 0,0 1x1>4",
          2},
+        {"its last page", small, Kind::map, 0, 0, {{2, 0, 0}, {1, 1, 1}}, "512 0,0 1x1>2", 2},
         {"slices of such a tail",
          small,
          Kind::map,
@@ -188,6 +189,15 @@ TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
          {{0, 0, 0}, {3, 1, 1}},
          "0 0,0 1x1 to 0 0,0 1x1 behind  256 0,0 1x1 to 256 0,0 1x1 behind  512 0,0 1x1 to 512 0,0 "
          "1x1 behind"},
+        {"a copy of its last page",
+         small,
+         Kind::move,
+         0,
+         0,
+         {{2, 0, 0}, {1, 1, 1}},
+         "512 0,0 1x1 to 512 0,0 1x1 behind",
+         0,
+         {2, 0, 0}},
         // Counted as 16, 4, 1 and 1 pages, of which the levels have 9, 2, 1 and 1.
         {"levels with fewer pages",
          odd,
