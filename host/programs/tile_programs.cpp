@@ -12,7 +12,6 @@
 #include "host/programs/image_sampler.h"
 #include "host/programs/texture_programs.h"
 #include "platform/gpu/pass_tiles.h"
-#include "platform/gpu/read.h"
 #include "platform/gpu/vertex_launch.h"
 #include "platform/tellan/driver_kernels.h"
 #include "platform/tellan/pack_color.h"
@@ -40,9 +39,9 @@ private:
     std::size_t _next = 0;
 };
 
-/// The place of a target in the tiles.
+/// The place of a target in the tiles, and how many bytes of its texels lie there.
 struct Target {
-    std::uint32_t block, offset;
+    std::uint32_t block, offset, bytes;
     std::uint8_t* in(PassTiles& tiles, std::uint32_t x, std::uint32_t y, std::uint32_t layer,
                      std::uint32_t sample) const {
         return tiles.at(x, y, layer, sample, block) + offset;
@@ -76,6 +75,12 @@ struct Picture {
     std::vector<std::uint8_t> bytes;
 };
 
+/// Tiles have no room for padding, which only formats with four equal channels have.
+std::uint32_t bytesInTiles(const ImageFormat& format, std::uint64_t components) {
+    const bool isPadded = components == 3 && format.channels.find('A') != std::string_view::npos;
+    return isPadded ? format.texelBytes / 4 * 3 : format.texelBytes;
+}
+
 template <class Visit>
 void eachPixel(const PassTiles& tiles, Visit&& visit) {
     for (std::uint32_t y = 0; y < tiles.height; ++y) {
@@ -98,27 +103,25 @@ std::array<std::uint8_t, 16> clearTexel(const std::array<std::uint32_t, 4>& word
     return texel;
 }
 
-/// `bytes`: of the texel, without padding at its end that the tiles have no room for.
-void clear(PassTiles& tiles, const Target& target, const std::array<std::uint8_t, 16>& texel,
-           std::uint32_t bytes) {
+void clear(PassTiles& tiles, const Target& target, const std::array<std::uint8_t, 16>& texel) {
     for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
         eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
             for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
-                std::memcpy(target.in(tiles, x, y, layer, sample), texel.data(), bytes);
+                std::memcpy(target.in(tiles, x, y, layer, sample), texel.data(), target.bytes);
             }
         });
     }
 }
 
-void load(PassTiles& tiles, const Target& target, std::uint32_t bytes, const GpuImage& image,
-          std::uint32_t firstSlice, bool isFlipped) {
+void load(PassTiles& tiles, const Target& target, const GpuImage& image, std::uint32_t firstSlice,
+          bool isFlipped) {
     Picture picture(tiles, image.format().texelBytes, image.samples(), isFlipped);
     for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
         picture.copy(CopyDirection::read, image, tiles, firstSlice + layer);
         eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
             for (std::uint32_t sample = 0; sample < tiles.samples; ++sample) {
                 std::memcpy(target.in(tiles, x, y, layer, sample),
-                            picture.at(x, y, std::min(sample, image.samples() - 1)), bytes);
+                            picture.at(x, y, std::min(sample, image.samples() - 1)), target.bytes);
             }
         });
     }
@@ -136,17 +139,17 @@ void beginTiles(Launch& launch) {
     const auto loads = pass.get<BackgroundObjectWord::Loads>();
     for (std::uint32_t i = 0; i < 8; ++i) {
         if (!((clears | loads) >> i & 1) || !drawBuffers.isEnabled(i)) continue;
-        const auto place =
-            std::uint32_t(drawBuffers.targets[i].get<CorvicDrawBuffer::PartitionOffset>());
-        const Target target{place / tiles.bytesPerSample, place % tiles.bytesPerSample};
+        const auto& drawBuffer = drawBuffers.targets[i];
+        const auto place = std::uint32_t(drawBuffer.get<CorvicDrawBuffer::PartitionOffset>());
         const auto image = GpuImage::read(launch, launch.imageStates[i]);
-        const auto bytes = std::min<std::uint32_t>(image.format().texelBytes,
-                                                   tiles.bytesPerSample - target.offset);
+        const Target target{
+            place / tiles.bytesPerSample, place % tiles.bytesPerSample,
+            bytesInTiles(image.format(), drawBuffer.get<CorvicDrawBuffer::Components>())};
         const AttachmentTransform upright, flipped{1, 0, 0, -1, 0, float(image.height())};
         if (clears >> i & 1) {
-            clear(tiles, target, clearTexel(clearWords[i], image.format()), bytes);
+            clear(tiles, target, clearTexel(clearWords[i], image.format()));
         } else if (transforms[i] == upright || transforms[i] == flipped) {
-            load(tiles, target, bytes, image, std::uint32_t(layers[i]), transforms[i] == flipped);
+            load(tiles, target, image, std::uint32_t(layers[i]), transforms[i] == flipped);
         } else {
             launch.fault(0, "no program here loads attachments that are turned");
         }
@@ -160,8 +163,6 @@ void resolve(const ImageFormat& format, const std::vector<WeightedTexel>& sample
              std::uint8_t* texel) {
     const bool isByteNorm = format.type == ComponentType::unorm && format.transfer == 0 &&
                             (format.code <= 1 || format.code == 10 || format.code == 40);
-    const bool isFloat = format.type == ComponentType::real &&
-                         (format.code == 33 || format.code == 49 || format.code == 56);
     const bool areEqual = std::ranges::all_of(samples, [&](const WeightedTexel& sample) {
         return std::memcmp(sample.bytes, samples[0].bytes, format.texelBytes) == 0;
     });
@@ -173,13 +174,6 @@ void resolve(const ImageFormat& format, const std::vector<WeightedTexel>& sample
             for (const auto& sample : samples) sum += sample.bytes[i];
             texel[i] = std::uint8_t((sum + samples.size() / 2) / samples.size());
         }
-    } else if (isFloat) {
-        for (std::uint32_t i = 0; i < format.texelBytes; i += sizeof(float)) {
-            float sum = 0;
-            for (const auto& sample : samples) sum += platform::gpu::read<float>(sample.bytes + i);
-            sum /= float(samples.size());
-            std::memcpy(texel + i, &sum, sizeof sum);
-        }
     } else {
         mixTexels(format.pixelFormat, format.texelBytes, samples, texel);
     }
@@ -190,17 +184,17 @@ void store(PassTiles& tiles, const Target& source, std::uint32_t sampleCount, co
            bool isFlipped) {
     const auto& format = image.format();
     const bool resolves = sampleCount > image.samples();
-    std::vector<WeightedTexel> samples(sampleCount);
+    std::vector<std::array<std::uint8_t, 16>> texels(sampleCount);  // padding stays 0
+    std::vector<WeightedTexel> samples;
+    for (const auto& texel : texels) samples.push_back({texel.data(), 1});
     Picture picture(tiles, format.texelBytes, image.samples(), isFlipped);
     for (std::uint32_t layer = 0; layer < tiles.layers; ++layer) {
         eachPixel(tiles, [&](std::uint32_t x, std::uint32_t y) {
             for (std::uint32_t sample = 0; sample < sampleCount; ++sample) {
-                samples[sample] = {source.in(tiles, x, y, layer, sample), 1};
+                std::memcpy(resolves ? texels[sample].data() : picture.at(x, y, sample),
+                            source.in(tiles, x, y, layer, sample), source.bytes);
             }
-            if (resolves) return resolve(format, samples, picture.at(x, y));
-            for (std::uint32_t sample = 0; sample < image.samples(); ++sample) {
-                std::memcpy(picture.at(x, y, sample), samples[sample].bytes, format.texelBytes);
-            }
+            if (resolves) resolve(format, samples, picture.at(x, y));
         });
         picture.copy(CopyDirection::write, image, tiles, layer);
     }
@@ -219,10 +213,12 @@ void endTiles(Launch& launch) {
     const auto sampleCount = std::uint32_t(state.pass.get<EndOfTilePass::Samples>());
     for (std::uint32_t slot = 0; slot < images.size(); ++slot) {
         if (!(stored >> slot & 1)) continue;
-        const Target source{std::uint32_t(state.stores[slot].get<EndOfTileStore::Block>()),
-                            offsets[slot]};
+        const auto& how = state.stores[slot];
+        const auto image = GpuImage::written(launch, images[slot]);
+        const Target source{std::uint32_t(how.get<EndOfTileStore::Block>()), offsets[slot],
+                            bytesInTiles(image.format(), how.get<EndOfTileStore::Components>())};
         const auto shape = StoreShape::fromRaw(images[slot][0]);
-        store(*launch.tiles, source, sampleCount, GpuImage::written(launch, images[slot]),
+        store(*launch.tiles, source, sampleCount, image,
               shape.get<StoreShape::LinearOption>() != 0);
     }
 }

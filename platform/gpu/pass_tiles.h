@@ -43,8 +43,7 @@ public:
                      std::uint32_t sample = 0, std::uint32_t block = 0) {
         auto& bytes = _blocks[block];
         if (bytes.empty()) {
-            constexpr std::size_t padding = 4;  // of the last texel
-            bytes.resize(std::size_t{width} * height * layers * samples * bytesPerSample + padding);
+            bytes.resize(std::size_t{width} * height * layers * samples * bytesPerSample);
         }
         return &bytes[indexOf(x, y, layer, sample) * bytesPerSample];
     }

@@ -150,16 +150,18 @@ void StoredFormats::mapAll(GantrelTellanTexture& texture) {
     buffer->waitUntilCompleted();
 }
 
-/// Channels of 10 and 12 bits leave the lowest bits of their 16 empty.
+/// Channels of 10 and 12 bits leave the lowest bits of their 16 empty. Nobody keeps padding.
 Bytes StoredFormats::anyTexel(std::uint16_t pixelFormat) {
     const bool has10Bits = (576 <= pixelFormat && pixelFormat <= 579) || pixelFormat == 606 ||
                            pixelFormat == 552 || pixelFormat == 553;
     const bool has12Bits = 603 <= pixelFormat && pixelFormat <= 605;
+    const bool isPadded = 300 <= pixelFormat && pixelFormat <= 325;
     Bytes texel(formatOf(pixelFormat).bytesPerElement());
     for (std::size_t i = 0; i < texel.size(); ++i) {
         texel[i] = std::uint8_t(_random());
         if (i % 2 == 0 && has10Bits) texel[i] &= 0xC0;
         if (i % 2 == 0 && has12Bits) texel[i] &= 0xF0;
+        if (isPadded && i >= texel.size() / 4 * 3) texel[i] = 0;
     }
     return texel;
 }

@@ -413,6 +413,33 @@ TEST_F(PlayedPasses, SamplesAreResolved) {
     }
 }
 
+/// Where nothing but it differs, samples are equal: no average makes 0 of -0.
+TEST_F(PlayedPasses, PaddingIsNoPartOfSamples) {
+    static std::size_t padding;  // the closures outlive the test
+    for (const std::uint64_t format : {TLQPixelFormatRGBX16F, TLQPixelFormatRGBX32F}) {
+        SCOPED_TRACE(format);
+        padding = format == TLQPixelFormatRGBX16F ? 6 : 12;
+        const auto shapes =
+            pipeline({.name = "place"},
+                     {.name = "alpha of a sample",
+                      .runs = [](Launch& launch) { launch.tiles->at(0, 0, 0, 1)[padding] = 1; }},
+                     format, 4);
+        const auto pass = passTo(image(format, 1, 1, 4));
+        auto& color = pass->colorAttachments[0];
+        color.clearColor = {-0.0, -0.0, -0.0, 0};
+        color.resolveTexture = image(format, 1, 1);
+        color.storeAction = TLQStoreActionResolve;
+        run(pass, [&](auto& encoder) {
+            encoder.setRenderPipelineState(shapes.get());
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        });
+        std::array<std::uint8_t, 16> texel{}, expected{};
+        for (const auto end : {1, 2, 3}) expected[end * padding / 3 - 1] = 0x80;
+        color.resolveTexture->getBytes(texel.data(), texel.size(), 0, {{}, {1, 1, 1}}, 0, 0);
+        EXPECT_EQ(texel, expected);
+    }
+}
+
 /// Edges can be as smooth as the stencil's samples tell, in a picture that has fewer.
 TEST_F(PlayedPasses, ColorsHaveSamplesOfTheirOwn) {
     static std::uint32_t kept;  // the closures outlive the test
