@@ -266,27 +266,8 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     }
 }
 
-// No word says how far a texture is compressed. The room between the texels and their headers
-// tells, unless there are several slices: for these it is noted.
-
-namespace {
-
-std::uint64_t sliceCount(ImageKind kind, std::uint64_t extent) {
-    switch (kind) {
-        case ImageKind::d2Array:
-        case ImageKind::d2MultisampleArray:
-        case ImageKind::d3:
-            return extent + 1;
-        case ImageKind::cube:
-            return 6;
-        case ImageKind::cubeArray:
-            return 6 * (extent + 1);
-        default:
-            return 1;
-    }
-}
-
-}  // namespace
+// No word says how far a texture is compressed. In tiles, the room between the texels and their
+// headers tells; for levels it is noted.
 
 void GpuImage::measureTiles(const Words& words) {
     // Where the channels lie in a texel does not matter to tiles, which know one order only.
@@ -341,26 +322,23 @@ void GpuImage::measureLevels(const Words& words) {
             ++compressed;
         }
     }
-    const auto sliceBytesOf = [&](const TextureDescription& texture) {
-        return roundUp(levelsOf(texture).offsetOf(texture.levelCount),
-                       words.hasAlignedLayers ? kTileBytes : smallestAlignment);
+    const auto levelBytesOf = [](const TextureDescription& texture) {
+        return levelsOf(texture).offsetOf(texture.levelCount);
     };
-    _sliceBytes = sliceBytesOf(_texture);
+    const auto alignment = words.hasAlignedLayers ? kTileBytes : smallestAlignment;
+    _sliceBytes = roundUp(levelBytesOf(_texture), alignment);
     if (!_metadata || words.pageBytes != 0) return;
     auto lossy = _texture;
     lossy.compression.set<ZarnTextureCompressionSettings::Footprint>(
         nativeFootprint(_texture.pixelFormat));
-    const auto lossyBytes = sliceBytesOf(lossy);
-    // A flat texture can be seen as an array, but has no room behind its only layer.
-    const auto room = (sliceCount(words.kind, words.extent) - 1) * _sliceBytes +
-                      levelsOf(_texture).offsetOf(_texture.levelCount);
-    const auto paddedBytes =
-        lossyBytes >= kTileBytes ? roundUp(lossyBytes, kTileBytes) : lossyBytes;
-    if (_metadata - _address < room ||
-        platform::gpu::isLossy({_address, _metadata, words.width, words.height, lossyBytes,
-                                paddedBytes, _headerSliceBytes})) {
+    const auto lossyBytes = levelBytesOf(lossy);
+    const bool isLarge = lossyBytes >= kTileBytes;
+    if (words.hasAlignedLayers && !isLarge) return;  // no others are aligned
+    if (platform::gpu::isLossy(
+            {_address, _metadata, words.width, words.height, roundUp(lossyBytes, smallestAlignment),
+             roundUp(lossyBytes, isLarge ? kTileBytes : smallestAlignment), _headerSliceBytes})) {
         _texture = lossy;
-        _sliceBytes = lossyBytes;
+        _sliceBytes = roundUp(lossyBytes, alignment);
     }
 }
 

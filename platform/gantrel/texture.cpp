@@ -105,7 +105,7 @@ bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
     _res.info.allocation.set<GantrelAllocationLength::SurfacePlane>(plane);
     const auto start = panesh->place(field, plane).data;
     return adoptMemory(device, GantrelSurfaceMemory(panesh, start), descriptor->resourceOptions) &&
-           noteLosses(*this, *descriptor, panesh->memory().size - start);
+           noteLosses(*this, *descriptor, 0);
 }
 
 bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,

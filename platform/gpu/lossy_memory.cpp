@@ -45,11 +45,16 @@ bool isLossy(const SeenTexture& seen) {
     std::lock_guard guard(lossyLock);
     return std::ranges::any_of(lossyTextures(), [&](const Noted& noted) {
         const auto& texture = noted.texture;
-        const auto headers = seen.headers - texture.start;
-        return seen.texels - texture.start < texture.size && headers < texture.size &&
-               headers >= texture.slices * seen.sliceBytes &&
-               headers < texture.slices * (seen.paddedSliceBytes + seen.headerSliceBytes) &&
-               seen.width == texture.width && seen.height == texture.height;
+        const auto isSliceOf = [&](std::uint64_t sliceBytes) {
+            const auto texels = seen.texels - texture.start, slice = texels / sliceBytes;
+            const auto headers = texture.slices * sliceBytes;
+            const auto size = headers + texture.slices * seen.headerSliceBytes;
+            return slice < texture.slices && texels == slice * sliceBytes &&
+                   seen.headers - texture.start == headers + slice * seen.headerSliceBytes &&
+                   (texture.size == 0 || texture.size == size);
+        };
+        return seen.width == texture.width && seen.height == texture.height &&
+               (isSliceOf(seen.sliceBytes) || isSliceOf(seen.paddedSliceBytes));
     });
 }
 

@@ -8,7 +8,9 @@
 namespace platform::gpu {
 
 struct LossyTexture {
-    std::uint64_t start, size;  ///< of the memory: the texels of all slices, then their headers
+    /// Of the memory: the texels of all slices, then their headers. 0: of a surface, which may be
+    /// larger.
+    std::uint64_t start, size;
     std::uint64_t width, height, slices;
     std::uint32_t footprint;  ///< 1 to 3
 };

@@ -521,6 +521,10 @@ TEST_P(StoredFormats, StayApartFromLossyOnesInTheSameMemory) {
             meetTheCPU(*texture, smallTexels);
         }
     }
+    // Two layers with losses can have as many texels where another one has its headers.
+    const auto lossy = make(128, 2, 1, TLQPixelFormatRGBA16F), texture = make(128, 1, 0);
+    ASSERT_TRUE(lossy && texture);
+    meetTheCPU(*texture, TLQPixelFormatRGBA8);
 }
 
 /// It takes the same room with two footprints.
