@@ -79,7 +79,7 @@ enum TLQPixelFormat : std::uint64_t {
     TLQPixelFormatRGBX32I    = 324,
     TLQPixelFormatRGBX32F    = 325,
 
-    // 10 and 12 bits a channel, for HDR
+    // 10 and 12 bits a channel, for HDR; all reach from 0 to 1, also those with an F
     TLQPixelFormatR10X6F     = 576,
     TLQPixelFormatSR10X6F    = 577,
     TLQPixelFormatRG10X12F   = 578,
