@@ -151,8 +151,8 @@ private:
 
 /// Lays out texture data in memory of the application, without a texture: initialize, copy,
 /// finalize. What is laid out for a heap or a buffer goes there when the texture has been made, for
-/// a new one begins with empty memory. Only those of block-compressed formats in buffers look for
-/// the mark of 16 bytes at the end, and want to find it when they are made.
+/// a new one begins with empty memory. The last 16 bytes of `size` are a mark; heaps have no room
+/// for it. Only textures of block-compressed formats in buffers want to find it when they are made.
 class GantrelTellanTextureLayout : public platform::Object {
 public:
     bool initWithDevice(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor);

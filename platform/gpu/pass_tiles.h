@@ -38,7 +38,8 @@ public:
     /// targets of a pass lie one behind the other, in the order of their indices, as texels of
     /// their formats. Each begins at a multiple of the size of its channels, those with packed
     /// channels at one of 4 bytes. Format 91 has 2 bytes for each of its channels here, unless
-    /// memory is short. Formats 40 to 44 take as much room, formats 300 to 325 that of 3 channels.
+    /// memory is short. Formats 40 to 44, 554 and 555 take as much room, formats 300 to 325 that of
+    /// 3 channels.
     std::uint8_t* at(std::uint32_t x, std::uint32_t y, std::uint32_t layer = 0,
                      std::uint32_t sample = 0, std::uint32_t block = 0) {
         auto& bytes = _blocks[block];
@@ -52,8 +53,9 @@ public:
         float depth = 0;
         std::uint8_t stencil = 0;
     };
-    /// Before it is loaded, or where it never is: as the pass clears it. What a pass has loaded is
-    /// stored only if the depth-stencil state of one of its draws writes it.
+    /// What a pass loads is here only if the depth-stencil state of one of its draws reads it, and
+    /// is stored only if one writes it. Before it is loaded, or where it never is: as the pass
+    /// clears it.
     DepthStencil& depthStencilAt(std::uint32_t x, std::uint32_t y, std::uint32_t layer = 0,
                                  std::uint32_t sample = 0) {
         if (_depthStencil.empty()) {
