@@ -39,7 +39,7 @@ public:
     /// their formats. Each begins at a multiple of the size of its channels, those with packed
     /// channels at one of 4 bytes. Format 91 has 2 bytes for each of its channels here, unless
     /// memory is short. Formats 40 to 44, 554 and 555 take as much room, formats 300 to 325 that of
-    /// 3 channels.
+    /// 3 channels. A `TLQColorAttachmentMap` moves none of them.
     std::uint8_t* at(std::uint32_t x, std::uint32_t y, std::uint32_t layer = 0,
                      std::uint32_t sample = 0, std::uint32_t block = 0) {
         auto& bytes = _blocks[block];

@@ -159,7 +159,7 @@ public:
     virtual void invalidateCounterRange(TLQRange range) { notSupported(__func__); }
 };
 
-class TLQResourceGroup : public platform::Object {
+class TLQResourceGroup : public platform::Object {  ///< holds none of less than 129 bytes
 public:
     virtual bool containsResource(platform::Object* resource) { return notSupported(__func__); }
 };
