@@ -167,7 +167,7 @@ enum TLQCPUCacheMode : std::uint64_t {
 };
 
 enum TLQHazardTrackingMode : std::uint64_t {
-    TLQHazardTrackingModeDefault,
+    TLQHazardTrackingModeDefault,  ///< tracked, in heaps, too
     TLQHazardTrackingModeUntracked,
     TLQHazardTrackingModeTracked,
 };
