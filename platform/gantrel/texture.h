@@ -116,6 +116,8 @@ public:
     virtual std::uint64_t tailSizeInBytes() const { return notSupported(__func__); }
     virtual std::uint64_t firstMipmapInTail() const { return notSupported(__func__); }
     virtual std::uint64_t compressionFeedback() const { return notSupported(__func__); }
+    /// False for every texture. Even so, the next one makes the levels of formats with 8 bits a
+    /// channel; others stay as they are.
     virtual bool canGenerateMipmapLevels() const { return notSupported(__func__); }
     virtual void generateMipmapLevel(std::uint64_t level, std::uint64_t slice);
 
