@@ -260,6 +260,7 @@ public:
     virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor);
     virtual Ref<GantrelTellanTexture> newTextureWithDescriptor(TLQTextureDescriptor* descriptor,
                                                                std::uint64_t offset);
+    // Only private heaps have room for them.
     virtual Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithSize(
         std::uint64_t size, std::uint64_t resourceIndex = 0);
     virtual Ref<GantrelTellanAccelerationStructure> newAccelerationStructureWithSizeOffset(
