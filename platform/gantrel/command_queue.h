@@ -188,7 +188,9 @@ private:
     Ref<TLQError> _error;
 };
 
-/// Classic API: made by a queue, committed by itself.
+/// Classic API: made by a queue, committed by itself. Where one encoder writes what another uses,
+/// they run in the order in which they were encoded; all others may run in any, also across command
+/// buffers. Untracked resources do not count: only fences order what uses them.
 class GantrelTellanCommandBuffer : public GantrelTellanCommandBufferBase {
 public:
     GantrelTellanCommandBuffer();
