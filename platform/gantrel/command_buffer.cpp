@@ -27,14 +27,16 @@ struct Completion : platform::RecycledMemory {
 };
 
 /// Whatever leaves a residency set from now on, this work still finds it there.
-std::vector<Ref<platform::Object>> keepMembers(const platform::gpu::Submission& submission) {
+std::vector<Ref<platform::Object>> keepMembers(const GantrelTellanCommandBufferStorage& storage,
+                                               const platform::gpu::Submission& submission) {
     std::vector<Ref<platform::Object>> members;
     const auto keep = [&](std::uint32_t set) {
         const auto group = platform::gpu::ResourceGroup::find(set);
         if (group) members.push_back(group->keepMembers());
     };
     std::ranges::for_each(submission.residencySets, keep);
-    for (const auto& segment : submission.segments) {
+    for (const auto& segment : storage.segments) {
+        if (!segment.usesSets) continue;
         for (const auto& [resource, usage] : segment.resources) {
             if (usage & Zarn::resourceUsageGroup) keep(resource);
         }
@@ -162,7 +164,7 @@ void GantrelTellanCommandBufferBase::submit(
         });
     submission.completed =
         Completion([self = Ref(this), storage = _storage, device = GantrelKeptDevice(_device),
-                    sets = std::vector(residencySets), members = keepMembers(submission),
+                    sets = std::vector(residencySets), members = keepMembers(*_storage, submission),
                     inFlight = _inFlight]() mutable {
             completing = inFlight.get();
             self->completed();

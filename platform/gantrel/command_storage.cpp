@@ -204,6 +204,7 @@ void GantrelTellanCommandBufferStorageEndSegment(Storage* storage) {
     segment.size = storage->kernelCommandPosition - storage->kernelCommands.data() - segment.start;
     segment.sidebandOffset = storage->sideband.copyOffset;
     segment.resources = storage->resourceList->entries();
+    segment.usesSets = storage->resourceList->holdsSets();
     segment.scissorEnd = storage->blocks[Zarn::poolScissors].gpuPosition();
     segment.depthBiasEnd = storage->blocks[Zarn::poolDepthBias].gpuPosition();
 }

@@ -36,6 +36,7 @@ struct GantrelStorageMemory {
         std::uint64_t encoder = 0;  ///< of render passes, whose records do not name it
         /// The driver's word to itself: programs come from indirect commands, which may change.
         bool choosesPrograms = false;
+        bool usesSets = false;  ///< residency sets are among the resources
     };
     struct UsedBlock {
         std::uint32_t pool;

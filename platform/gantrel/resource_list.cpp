@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "driver/hardware/resource_usage.h"
 #include "platform/runtime/settings.h"
 
 namespace {
@@ -25,6 +26,7 @@ std::uint32_t GantrelResourceList::addNew(std::uint32_t resourceID, std::uint32_
         _refused = true;
         return noIndex;
     }
+    _holdsSets |= (usage & Zarn::resourceUsageGroup) != 0;
     const auto index = std::uint32_t(_entries.size());
     _entries.push_back({resourceID, usage});
     if (2 * _entries.size() > _slots.size()) {  // half of the slots stay free
@@ -40,7 +42,7 @@ std::uint32_t GantrelResourceList::addNew(std::uint32_t resourceID, std::uint32_
 void GantrelResourceList::clear() {
     if (!_entries.empty()) makeSlots(fewestSlots);
     _entries.clear();
-    _refused = false;
+    _refused = _holdsSets = false;
 }
 
 bool GantrelResourceListMergeLists(GantrelResourceList* head, const GantrelResourceList* other) {

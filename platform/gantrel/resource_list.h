@@ -36,6 +36,8 @@ public:
     std::uint64_t capacity() const { return _capacity; }
     /// Whether an add failed since the list was emptied.
     bool refused() const { return _refused; }
+    /// Whether residency sets are among the entries.
+    bool holdsSets() const { return _holdsSets; }
 
     const std::vector<platform::gpu::ResourceUse>& entries() const { return _entries; }
 
@@ -62,7 +64,7 @@ private:
     std::vector<Slot> _slots;
     int _shift = 0;  ///< leaves as many bits as the number of a slot has
     std::uint64_t _capacity;
-    bool _refused = false;
+    bool _refused = false, _holdsSets = false;
 };
 
 inline std::uint32_t GantrelResourceListAddResource(GantrelResourceList* list,
