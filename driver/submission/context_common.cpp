@@ -32,21 +32,21 @@ ContextSwitcherGen3::ContextSwitcherGen3(const ZarnGPUCoreConfig& cores) {
 
 void ContextSwitcherGen3::setupComputeCommand(ZarnComputeCommandRec& body,
                                               DataBufferAllocator& buffers) const {
-    body.contextSwitchArea = buffers.allocate(poolArguments, compute, 128).gpu;
+    body.contextSwitchArea = buffers.allocateSaveArea(poolArguments, compute, 128);
 }
 
 void ContextSwitcherGen3::setupRenderCommand(ZarnRenderCommandRec& body,
                                              DataBufferAllocator& buffers) const {
-    const auto area = buffers.allocate(poolArguments, tiling, 32).gpu;
+    const auto area = buffers.allocateSaveArea(poolArguments, tiling, 32);
     body.tiling.contextSwitchAreas[0] = area + tilingSaveOffset;
     body.tiling.contextSwitchAreas[1] = area;
     body.rendering.common.contextSwitchArea =
-        buffers.allocate(poolFragmentArguments, rendering, 128).gpu;
+        buffers.allocateSaveArea(poolFragmentArguments, rendering, 128);
 }
 
 void ContextSwitcherGen3::setupFastRenderCommand(ZarnFastRenderCommandRec& body,
                                                  DataBufferAllocator& buffers) const {
-    body.common.contextSwitchArea = buffers.allocate(poolFragmentArguments, rendering, 128).gpu;
+    body.common.contextSwitchArea = buffers.allocateSaveArea(poolFragmentArguments, rendering, 128);
 }
 
 // ---- The context

@@ -120,6 +120,13 @@ void DataBufferAllocator::initializeDataBuffer(Number number) {
     }
 }
 
+/// A link to the next block may still follow.
+void DataBufferAllocator::leaveBlock(Number number) {
+    const auto& wanted = _configurations[number];
+    _storage.blocks[physical(number)].position =
+        poolOf(number).cursor + wanted.linkReserve + wanted.tailReserve;
+}
+
 void DataBufferAllocator::takeBlock(Number number) {
     GantrelTellanCommandBufferStorageAllocResourceAtIndex(&_storage, physical(number));
     enterBlock(number);
@@ -140,6 +147,7 @@ void DataBufferAllocator::grow(Number number, std::size_t bytes) {
     auto& pool = poolOf(number);
     if (!pool.cursor) initializeDataBuffer(number);
     if (std::size_t(pool.limit - pool.cursor) >= bytes) return;
+    leaveBlock(number);
     takeBlock(number);
     if (std::size_t(pool.limit - pool.cursor) < bytes) {
         platform::fatal("[Zarn] Failed assertion: a data buffer is smaller than a reservation\n");
@@ -180,12 +188,21 @@ void DataBufferAllocator::growTable(Number number, std::size_t bytes) {
     if (std::size_t(pool.limit - pool.cursor) >= bytes) return;
     const auto* start = getBasePointer(number);
     const std::size_t used = std::size_t(pool.cursor - start);
+    leaveBlock(number);
     takeBlock(number);
     if (std::size_t(pool.limit - pool.cursor) < used + bytes) {
         platform::fatal("[Zarn] Failed assertion: a table is larger than its data buffer\n");
     }
     std::memcpy(pool.cursor, start, used);
     pool.cursor += used;
+}
+
+std::uint64_t DataBufferAllocator::allocateSaveArea(Number number, std::size_t bytes,
+                                                    std::size_t alignment) {
+    const auto area = allocate(number, bytes, alignment);
+    auto& block = _storage.blocks[physical(number)];
+    if (area.cpu == block.cpuBase) block.firstWritten = area.cpu + bytes;
+    return area.gpu;
 }
 
 // ---- Control streams

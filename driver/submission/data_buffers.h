@@ -81,6 +81,10 @@ public:
         return {room.cpu + gap, room.gpu + gap};
     }
 
+    /// The same for what only the GPU writes to, when it is interrupted.
+    std::uint64_t allocateSaveArea(eZarnDataBufferPools number, std::size_t bytes,
+                                   std::size_t alignment);
+
     /// Where this command's part of the pool begins, for tables that commands address as a whole.
     /// They move when they grow.
     std::uint8_t* getBasePointer(eZarnDataBufferPools number);
@@ -144,6 +148,7 @@ private:
     /// Afterwards there is as much room, behind a link if it lies elsewhere.
     void continueStream(eZarnDataBufferPools number, std::size_t bytes, StreamLink link);
     void initializeDataBuffer(eZarnDataBufferPools number);
+    void leaveBlock(eZarnDataBufferPools number);
     void takeBlock(eZarnDataBufferPools number);
     void enterBlock(eZarnDataBufferPools number);
     void growRecordedLaunches(std::size_t bytes);

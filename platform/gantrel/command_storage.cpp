@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/gantrel/resource.h"
+#include "platform/runtime/fork_gate.h"
 #include "platform/runtime/log.h"
 #include "platform/tellan/tlq_error.h"
 
@@ -28,12 +29,21 @@ std::unique_ptr<GantrelStorageMemory> memoryFrom(GantrelStorageShelf* shelf) {
     return memory ? std::move(memory) : std::make_unique<GantrelStorageMemory>();
 }
 
-std::uint64_t bytesOf(std::span<const std::vector<GantrelStorageMemory::Spare>> spares) {
+std::uint64_t bytesOf(std::span<const std::vector<GantrelStorageMemory::Block>> spares) {
     std::uint64_t bytes = 0;
     for (const auto& ofPool : spares) {
         for (const auto& spare : ofPool) bytes += spare.resource->resourceSize();
     }
     return bytes;
+}
+
+const auto firstProcess = platform::ForkGate::process();
+
+/// What a child process has not written to by itself shows what its parent does there.
+void clear(const GantrelStorageMemory::Block& block) {
+    const bool isChild = platform::ForkGate::process() != firstProcess;
+    const std::span whole(block.resource->_res.virtualAddress, block.resource->resourceSize());
+    std::ranges::fill(isChild ? whole : block.written, 0);
 }
 
 }  // namespace
@@ -55,17 +65,20 @@ std::unique_ptr<GantrelStorageMemory> GantrelStorageShelf::take() {
 }
 
 void GantrelStorageShelf::giveBack(std::unique_ptr<GantrelStorageMemory> memory, bool isComplete) {
+    constexpr std::size_t mostCommandBytes = 1 << 20;
+    const bool isLarge = memory->kernelCommands.size() > mostCommandBytes;
+    const std::size_t ownSpares = isLarge ? 0 : 1;
     std::lock_guard lock(_lock);
     for (std::size_t pool = 0; pool < std::size(_spares); ++pool) {
         auto& spares = memory->spares[pool];
-        if (spares.size() < 2) continue;
-        std::move(spares.begin() + 1, spares.end(), std::back_inserter(_spares[pool]));
-        spares.resize(1);
+        if (spares.size() <= ownSpares) continue;
+        std::move(spares.begin() + ownSpares, spares.end(), std::back_inserter(_spares[pool]));
+        spares.resize(ownSpares);
     }
-    _kept.insert(isComplete ? _kept.end() : _kept.begin(), std::move(memory));
+    if (!isLarge) _kept.insert(isComplete ? _kept.end() : _kept.begin(), std::move(memory));
 }
 
-GantrelStorageMemory::Spare GantrelStorageShelf::takeSpare(std::uint32_t pool) {
+GantrelStorageMemory::Block GantrelStorageShelf::takeSpare(std::uint32_t pool) {
     std::lock_guard lock(_lock);
     auto& spares = _spares[pool];
     if (spares.empty()) return {};
@@ -76,7 +89,7 @@ GantrelStorageMemory::Spare GantrelStorageShelf::takeSpare(std::uint32_t pool) {
 
 void GantrelStorageShelf::clear() {
     std::vector<std::unique_ptr<GantrelStorageMemory>> dropped;
-    std::vector<GantrelStorageMemory::Spare> droppedSpares[Zarn::dataBufferPoolCount];
+    std::vector<GantrelStorageMemory::Block> droppedSpares[Zarn::dataBufferPoolCount];
     std::lock_guard lock(_lock);
     dropped.swap(_kept);
     std::swap(droppedSpares, _spares);
@@ -110,21 +123,21 @@ Storage::GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* dev
     if (retainedReferences) apiResourceLists[0] = &apiResources;
 }
 
-/// Of the last block of a pool only the part before the position was written, unless an encoder was
-/// never ended.
 Storage::~GantrelTellanCommandBufferStorage() {
     if (!_shelf) return;
     bool foundMemory = true;
-    for (auto& [pool, resource] : usedBlocks) {
-        if (resource->resourceID() == 0) {  // the next one may find some
-            foundMemory = false;
-            continue;
+    for (auto& block : usedBlocks) {
+        auto& last = blocks[block.pool];
+        if (last.resource == block.resource.get()) {
+            // An encoder that was never ended did not say how far it came.
+            if (segmentOpen) last.position = last.cpuEnd;
+            leaveBlock(block.pool);
         }
-        const auto& last = blocks[pool];
-        const bool isWhole = segmentOpen || last.resource != resource.get();
-        const auto usedBytes =
-            isWhole ? resource->resourceSize() : std::uint64_t(last.position - last.cpuBase);
-        _memory->spares[pool].push_back({std::move(resource), usedBytes});
+        if (block.resource->resourceID() == 0) {  // the next one may find some
+            foundMemory = false;
+        } else {
+            _memory->spares[block.pool].push_back(std::move(block));
+        }
     }
     usedBlocks.clear();
     _memory->writtenCommandBytes = std::size_t(kernelCommandPosition - kernelCommands.data());
@@ -137,7 +150,7 @@ Ref<GantrelTellanResource> Storage::takeBlock(std::uint32_t pool) {
     if (!source) return nullptr;
     auto& spares = _memory->spares[pool];
     for (;;) {
-        GantrelStorageMemory::Spare spare;
+        GantrelStorageMemory::Block spare;
         if (!spares.empty()) {
             spare = std::move(spares.back());
             spares.pop_back();
@@ -146,9 +159,14 @@ Ref<GantrelTellanResource> Storage::takeBlock(std::uint32_t pool) {
         }
         if (!spare.resource) return source->newBlock();
         if (spare.resource->resourceSize() < source->blockBytes()) continue;
-        std::memset(spare.resource->_res.virtualAddress, 0, spare.usedBytes);
+        clear(spare);
         return std::move(spare.resource);
     }
+}
+
+void Storage::leaveBlock(std::uint32_t pool) {
+    const auto& block = blocks[pool];
+    if (block.resource) usedBlocks[block.number].written = {block.firstWritten, block.position};
 }
 
 platform::gpu::Submission Storage::submission(const GantrelCommandQueueCommandBufferArgs& args) {
@@ -222,10 +240,12 @@ void GantrelTellanCommandBufferStorageEndKernelCommands(Storage* storage, void* 
 void GantrelTellanCommandBufferStorageAllocResourceAtIndex(Storage* storage, std::uint32_t pool) {
     auto resource = storage->takeBlock(pool);
     if (!resource) platform::fatal("No pool for a data buffer\n");
+    storage->leaveBlock(pool);
     auto* const cpu = resource->_res.virtualAddress;
-    storage->blocks[pool] = {resource->_res.baseAddress, cpu, cpu + resource->resourceSize(), cpu,
-                             resource.get()};
-    storage->usedBlocks.push_back({pool, std::move(resource)});
+    storage->blocks[pool] = {
+        resource->_res.baseAddress, cpu, cpu + resource->resourceSize(), cpu, resource.get(), cpu,
+        storage->usedBlocks.size()};
+    storage->usedBlocks.push_back({pool, std::move(resource), {}});
 }
 
 void GantrelTellanCommandBufferStorageAllocSidebandBuffer(Storage* storage, std::uint32_t bytes,

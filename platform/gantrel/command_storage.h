@@ -12,6 +12,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "driver/hardware/data_buffer_pools.h"
@@ -38,23 +39,20 @@ struct GantrelStorageMemory {
         bool choosesPrograms = false;
         bool usesSets = false;  ///< residency sets are among the resources
     };
-    struct UsedBlock {
-        std::uint32_t pool;
+    struct Block {
+        std::uint32_t pool = 0;
         Ref<GantrelTellanResource> resource;
-    };
-    /// A block that nobody uses, and how much of it is not zero.
-    struct Spare {
-        Ref<GantrelTellanResource> resource;
-        std::uint64_t usedBytes = 0;
+        /// Elsewhere it is zero. Known when the storage has left the block.
+        std::span<std::uint8_t> written;
     };
 
     std::vector<std::uint8_t> kernelCommands, sidebandBytes;
     std::size_t writtenCommandBytes = 0;  ///< by the storage before
     std::vector<Segment> segments;
-    std::vector<UsedBlock> usedBlocks;
+    std::vector<Block> usedBlocks;
     GantrelResourceList recordResources;
     TLQResourceList apiResources;
-    std::vector<Spare> spares[Zarn::dataBufferPoolCount];  ///< by pool
+    std::vector<Block> spares[Zarn::dataBufferPoolCount];  ///< by pool; nobody uses them
 
     /// Of all blocks, used or not.
     std::uint64_t blockBytes() const;
@@ -65,19 +63,19 @@ struct GantrelStorageMemory {
 class GantrelStorageShelf : public platform::Object {
 public:
     std::unique_ptr<GantrelStorageMemory> take();
-    /// What lacks blocks, since there was no memory for them, is taken last. Of each pool, the
-    /// memory keeps one block; the others are for whoever needs many, so that small command buffers
-    /// do not hold what a large one left behind.
+    /// What lacks blocks, since there was no memory for them, is taken last. Small command buffers
+    /// do not get to hold what a large one needed: of each pool, the memory keeps one block, the
+    /// others are for whoever needs many, and a long list of commands is not kept at all.
     void giveBack(std::unique_ptr<GantrelStorageMemory> memory, bool isComplete);
     /// One of those others, or none.
-    GantrelStorageMemory::Spare takeSpare(std::uint32_t pool);
+    GantrelStorageMemory::Block takeSpare(std::uint32_t pool);
     void clear();
     std::uint64_t blockBytes() const;
 
 private:
     mutable platform::Mutex _lock;
     std::vector<std::unique_ptr<GantrelStorageMemory>> _kept;
-    std::vector<GantrelStorageMemory::Spare> _spares[Zarn::dataBufferPoolCount];  ///< by pool
+    std::vector<GantrelStorageMemory::Block> _spares[Zarn::dataBufferPoolCount];  ///< by pool
 };
 
 struct GantrelTellanCommandBufferStorage : platform::Object, platform::RecycledMemory {
@@ -86,6 +84,10 @@ struct GantrelTellanCommandBufferStorage : platform::Object, platform::RecycledM
         std::uint64_t gpuBase = 0;
         std::uint8_t *cpuBase = nullptr, *cpuEnd = nullptr, *position = nullptr;
         GantrelTellanResource* resource = nullptr;  ///< none until the pool's first use
+        /// Clearing begins here. Many blocks begin with room for what a GPU saves when it is
+        /// interrupted; this one never is, and to clear that would take longer than the rest.
+        std::uint8_t* firstWritten = nullptr;
+        std::size_t number = 0;  ///< of the used blocks
 
         std::uint64_t gpuPosition() const { return gpuBase + (position - cpuBase); }
     };
@@ -126,7 +128,10 @@ public:
     /// A block for the pool: one that was used before and is zero again, or a new one.
     Ref<GantrelTellanResource> takeBlock(std::uint32_t pool);
 
-    std::vector<GantrelStorageMemory::UsedBlock>& usedBlocks;
+    /// Nothing more is written to the pool's block.
+    void leaveBlock(std::uint32_t pool);
+
+    std::vector<GantrelStorageMemory::Block>& usedBlocks;
     std::vector<std::uint8_t>&kernelCommands, &sidebandBytes;
     TLQResourceList& apiResources;
     /// Resident for every record.

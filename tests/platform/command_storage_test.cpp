@@ -1,10 +1,13 @@
 #include "platform/gantrel/command_storage.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <set>
 
 #include "tests/platform/hand_written.h"
+#include "tests/support/forked_process.h"
 #include "tests/support/small_lists.h"
 
 namespace platform {
@@ -70,6 +73,55 @@ TEST(CommandStorage, AnOpenRecordMovesInOnePiece) {
     EXPECT_EQ(kernel->encoderCount, 3u);
 }
 
+TEST(CommandStorage, BlocksAreZeroAgain) {
+    const auto device = plainDevice();
+    const auto shelf = make<GantrelStorageShelf>();
+    for (const bool isEnded : {true, false, true}) {
+        const auto storage =
+            make<GantrelTellanCommandBufferStorage>(device->hwResourcePools(), false, shelf);
+        auto& block = storage->blocks[Zarn::poolRecords];
+        for (const int used : {100, 3000, 20}) {
+            GantrelTellanCommandBufferStorageAllocResourceAtIndex(storage.get(), Zarn::poolRecords);
+            EXPECT_EQ(std::count(block.cpuBase, block.cpuEnd, 0), block.cpuEnd - block.cpuBase);
+            block.firstWritten += 10;
+            std::fill_n(block.firstWritten, used, 1);
+            block.position = block.firstWritten + used;
+        }
+        if (isEnded) continue;
+        storage->segmentOpen = true;
+        std::fill(block.firstWritten, block.cpuEnd, 1);
+    }
+}
+
+TEST(CommandStorage, BlocksOfAChildDoNotShowWhatItsParentWrites) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    const auto device = plainDevice();
+    const auto shelf = make<GantrelStorageShelf>();
+    const auto newBlock = [&] {
+        auto storage =
+            make<GantrelTellanCommandBufferStorage>(device->hwResourcePools(), false, shelf);
+        GantrelTellanCommandBufferStorageAllocResourceAtIndex(storage.get(), Zarn::poolRecords);
+        return storage;
+    };
+    newBlock();
+    int hasWritten[2];
+    ASSERT_EQ(pipe(hasWritten), 0);
+    char word = 0;
+    const auto child = fork();
+    if (child == 0) {
+        if (read(hasWritten[0], &word, 1) != 1) _exit(2);
+        const auto storage = newBlock();
+        const auto& block = storage->blocks[Zarn::poolRecords];
+        _exit(std::any_of(block.cpuBase, block.cpuEnd, [](auto byte) { return byte != 0; }));
+    }
+    const auto storage = newBlock();
+    const auto& block = storage->blocks[Zarn::poolRecords];
+    std::fill(block.cpuBase, block.cpuEnd, 1);
+    EXPECT_EQ(write(hasWritten[1], &word, 1), 1);
+    EXPECT_EQ(statusOf(child), 0);
+    for (const int end : hasWritten) close(end);
+}
+
 TEST(CommandStorage, SmallOnesDoNotHoldWhatALargeOneLeft) {
     const auto device = plainDevice();
     const auto shelf = make<GantrelStorageShelf>();
@@ -79,6 +131,9 @@ TEST(CommandStorage, SmallOnesDoNotHoldWhatALargeOneLeft) {
         for (int i = 0; i < 3; ++i) {
             storages[i] =
                 make<GantrelTellanCommandBufferStorage>(device->hwResourcePools(), false, shelf);
+            EXPECT_LE(storages[i]->kernelCommands.size(), 1u << 20);
+            GantrelTellanCommandBufferStorageGrowKernelCommandBuffer(storages[i].get(),
+                                                                     i == large ? 4 << 20 : 1000);
             for (int block = 0; block < (i == large ? 10 : 1); ++block) {
                 GantrelTellanCommandBufferStorageAllocResourceAtIndex(storages[i].get(),
                                                                       Zarn::poolComputeStream);
