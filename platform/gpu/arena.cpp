@@ -120,9 +120,15 @@ struct Arena::State {
         const auto inWindow = std::min(range.end, lowZone.end) - range.start;
         place(window.start + range.start, inWindow, access, sharing, from, range.start);
     }
-    /// Memory that nobody else sees and that is zero again after the next call.
-    void mapNothing(std::uint64_t address, std::uint64_t size, int protection) {
-        place(address, size, protection, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    /// Memory that nobody else sees and that is zero again after the next call. All of a zone has
+    /// it in the same way, free or not: the system lets a process have so many mappings only, and
+    /// neighbours share one.
+    void mapNothing(std::uint64_t address, std::uint64_t size) {
+        if (!mayMapNothing(address, size)) fatal("GPU memory could not be mapped\n");
+    }
+    bool mayMapNothing(std::uint64_t address, std::uint64_t size) {
+        const int protection = readOnlyZone.contains(address) ? PROT_READ : PROT_READ | PROT_WRITE;
+        return mayPlace(address, size, protection, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     }
     void place(std::uint64_t address, std::uint64_t size, int protection, int flags, int from,
                std::uint64_t offset) {
@@ -148,11 +154,14 @@ struct Arena::State {
         return record.allocation;
     }
 
-    Allocation reserve(SharedRanges& free, std::uint64_t size, int protection) {
+    Allocation reserve(SharedRanges& free, std::uint64_t size) {
         size = wholePages(size);
         const auto start = size == 0 ? 0 : free.take(size);
         if (start == 0) return {};
-        mapNothing(start, size, protection);
+        if (!mayMapNothing(start, size)) {
+            free.give(start, size);
+            return {};
+        }
         return add(
             {{start, base + start, size, records->takeResourceID(start)}, Backing::reservation});
     }
@@ -190,7 +199,7 @@ struct Arena::State {
         for (auto i = address / noteBytes; i <= last; ++i) wasShown[i] = true;
     }
     void hidePages(std::uint64_t address, std::uint64_t size) {
-        mapNothing(address, size, PROT_READ | PROT_WRITE);
+        mapNothing(address, size);
         shown.erase(address, size);
     }
     /// What a run shows in the end, in the runs of the file.
@@ -411,12 +420,10 @@ Allocation Arena::adoptClient(void* pointer, std::uint64_t size) {
                         Backing::client});
 }
 
-Allocation Arena::reserve(std::uint64_t size) {
-    return _state->reserve(_state->reserved, size, PROT_READ | PROT_WRITE);
-}
+Allocation Arena::reserve(std::uint64_t size) { return _state->reserve(_state->reserved, size); }
 
 Allocation Arena::reserveReadOnly(std::uint64_t size) {
-    return _state->reserve(_state->readOnly, size, PROT_READ);
+    return _state->reserve(_state->readOnly, size);
 }
 
 bool Arena::isReadOnly(std::uint64_t gpuAddress) const { return readOnlyZone.contains(gpuAddress); }
@@ -444,7 +451,7 @@ void Arena::free(const Allocation& allocation) {
     if (record->backing == Backing::reservation) {
         std::lock_guard lock(_state->mutex);
         _state->shown.erase(start, size);
-        _state->mapNothing(start, size, PROT_NONE);
+        _state->mapNothing(start, size);
     }
     _state->giveFree(start, size, hasPages);
 }

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <fstream>
+#include <iterator>
 #include <random>
 #include <set>
 #include <thread>
@@ -217,6 +219,21 @@ TEST_F(ArenaTest, ScatteredPagesTakeFewMappingsWhenTheyComeAtOnce) {
     EXPECT_TRUE(arena.map(table.gpuAddress, large.gpuAddress, pageSize));
     EXPECT_TRUE(arena.unmap(texture.gpuAddress, texture.size));
     EXPECT_TRUE(arena.map(texture.gpuAddress, large.gpuAddress, large.size));
+}
+
+/// The system ends a process that runs out of them.
+TEST_F(ArenaTest, GapsBetweenReservationsTakeNoMappings) {
+    const auto mappings = [] {
+        std::ifstream maps("/proc/self/maps");
+        return std::count(std::istreambuf_iterator<char>(maps), {}, '\n');
+    };
+    for (const auto reserve : {&Arena::reserve, &Arena::reserveReadOnly}) {
+        const auto before = mappings();
+        std::vector<Allocation> all(1000);
+        for (auto& each : all) each = (arena.*reserve)(pageSize);
+        for (std::size_t i = 0; i < all.size(); i += 2) arena.free(all[i]);
+        EXPECT_LT(mappings(), before + 100);
+    }
 }
 
 TEST_F(ArenaTest, ClientMemoryKeepsItsCpuAddress) {
