@@ -198,6 +198,11 @@ struct Arena::State {
         const auto last = (address + size - 1) / noteBytes;
         for (auto i = address / noteBytes; i <= last; ++i) wasShown[i] = true;
     }
+    /// Nothing shows this memory any more. Of stretches that reach beyond it that is not known.
+    void forgetNotes(std::uint64_t address, std::uint64_t size) {
+        const auto end = (address + size) / noteBytes;
+        for (auto i = (address + noteBytes - 1) / noteBytes; i < end; ++i) wasShown[i] = false;
+    }
     void hidePages(std::uint64_t address, std::uint64_t size) {
         mapNothing(address, size);
         shown.erase(address, size);
@@ -225,7 +230,7 @@ struct Arena::State {
             next += size;
         }
     }
-    bool wasEverShown(std::uint64_t address, std::uint64_t size) const {
+    bool mayBeShown(std::uint64_t address, std::uint64_t size) const {
         const auto first = wasShown.begin() + std::ptrdiff_t(address / noteBytes);
         const auto last = wasShown.begin() + std::ptrdiff_t((address + size - 1) / noteBytes);
         return std::find(first, last + 1, true) != last + 1;
@@ -377,7 +382,7 @@ struct Arena::State {
     PageRuns shown;
     PageRuns moved;  // memory with an order of its own, and where that is
     std::multimap<std::uint64_t, Allocation> orders;  // by the address of the owner's memory
-    /// Whether something in a stretch of memory was ever shown: most memory that is freed was not.
+    /// Whether something in a stretch of memory may be shown: most memory that is freed was never.
     std::vector<std::atomic<bool>> wasShown =
         std::vector<std::atomic<bool>>(generalZone.end / noteBytes);
 };
@@ -445,7 +450,7 @@ void Arena::free(const Allocation& allocation) {
 
     bool hasPages = false;
     if (record->backing == Backing::memory) {
-        if (_state->wasEverShown(start, size)) hide(held);
+        if (_state->mayBeShown(start, size)) hide(held);
         hasPages = _state->clear(start, size, record->isUsedAgain);
     }
     if (record->backing == Backing::reservation) {
@@ -519,6 +524,7 @@ void Arena::hide(const Allocation& memory) {
         for (auto order = first; order != last; ++order) orders.push_back(order->second);
         _state->orders.erase(first, last);
         _state->moved.erase(memory.gpuAddress, memory.size);
+        _state->forgetNotes(memory.gpuAddress, memory.size);
     }
     for (const auto& order : orders) free(order);
 }
