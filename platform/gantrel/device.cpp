@@ -185,8 +185,11 @@ std::uint64_t GantrelTellanDevice::sparseTileSizeInBytesForSparsePageSize(
 Ref<GantrelTellanEvent> GantrelTellanDevice::newEvent() { return make<GantrelTellanEvent>(); }
 Ref<GantrelTellanEvent> GantrelTellanDevice::newSharedEvent() { return make<GantrelTellanEvent>(); }
 Ref<GantrelTellanFence> GantrelTellanDevice::newFence() {
-    const auto index = _fenceIndices->take();
-    return index ? make<GantrelTellanFence>(_fenceIndices.get(), *index) : nullptr;
+    if (const auto index = _fenceIndices->take()) {
+        return make<GantrelTellanFence>(_fenceIndices.get(), *index);
+    }
+    TLQReportFailure(0, __func__, "There is no index for the fence");
+    return nullptr;
 }
 
 Ref<GantrelTellanResidencySet> GantrelTellanDevice::newResidencySetWithDescriptor(

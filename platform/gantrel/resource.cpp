@@ -83,7 +83,10 @@ GantrelTellanResource::~GantrelTellanResource() {
 
 bool GantrelTellanResource::adoptMemory(GantrelTellanDevice* device, Ref<GantrelMemory> memory,
                                         std::uint64_t options) {
-    if (!memory) return false;
+    if (!memory) {
+        TLQReportFailure(0, "GantrelTellanResource", "There is no room for it in GPU memory");
+        return false;
+    }
     _ownMemory = std::move(memory);
     _memory = _ownMemory.get();
     _options = options;
