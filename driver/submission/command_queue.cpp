@@ -245,7 +245,11 @@ void ZarnFenworFamilyCommandQueue_tlqnext::updateTextureMappings(
     std::lock_guard guard(_mappingLock);
     _lastCommittedCommandBuffer = nullptr;
     _lastCommittedCommandBufferGeneration = 0;
-    if (impl.hasPageTable()) {
+    if (count == 0 && impl.isSparse()) {
+        // Whoever waits for this also waits for what was committed before.
+        writeMapping(Zarn::KernelCommand::updateSparseMapping, 0, texture->_res.info.resourceID, {},
+                     __func__);
+    } else if (impl.hasPageTable()) {
         if (auto* const encoder = mappingEncoder()) {
             encoder->updateTextureMappings(texture, heap, operations, count);
         }
@@ -311,7 +315,6 @@ void ZarnFenworFamilyCommandQueue_tlqnext::writeMapping(Zarn::KernelCommand comm
                                                         const Zarn::SparseMapping& mapping,
                                                         const char* method) {
     if (mapping.fault) return TLQReportFailure(0, method, "%s", mapping.fault);
-    if (mapping.room == 0) return;
     const auto& entries = mapping.entries;
     const auto size =
         sizeof(Zarn::SparseMappingCommand) + mapping.room * sizeof(Zarn::SparseMappingEntry);
@@ -321,6 +324,8 @@ void ZarnFenworFamilyCommandQueue_tlqnext::writeMapping(Zarn::KernelCommand comm
     buffer.commitEncoder();
     auto* const place = Zarn::reserveKernelCommandBufferSpace(buffer, size);
     std::memcpy(place, &front, sizeof front);
-    std::memcpy(place + sizeof front, entries.data(), entries.size() * sizeof entries[0]);
+    if (!entries.empty()) {
+        std::memcpy(place + sizeof front, entries.data(), entries.size() * sizeof entries[0]);
+    }
     _tier1ResourceMapping = true;
 }

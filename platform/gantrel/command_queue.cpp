@@ -215,7 +215,7 @@ void GantrelTellan4CommandQueue::updateBufferMappings(GantrelTellanBuffer* buffe
             entries.push_back({maps, {}, tiles(maps ? heapFirst : 0), tiles(length), tiles(first)});
         }
     }
-    if (entries.empty()) return;
+    // Without any, too: whoever waits for this also waits for what was committed before.
     using Command = Zarn::SparseMappingCommand;
     std::vector<std::uint8_t> command;
     append(command, Command{{Zarn::KernelCommand::updateSparseMapping,

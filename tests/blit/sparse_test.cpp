@@ -639,6 +639,53 @@ TEST_F(SparsePagesTest, QueuesMapInOrderWithTheirWork) {
     EXPECT_EQ(reports.reports(), std::vector<std::string>{});
 }
 
+/// Whoever waits for a change of pages waits for what was committed before it, even if there was
+/// nothing to change.
+TEST_F(SparsePagesTest, MappingsWithNothingToDoKeepTheOrder) {
+    constexpr std::uint64_t rounds = 40, bytes = 16;
+    const auto heap = newHeap(1, TLQHeapTypePlacement);
+    const auto texture = newTexture({side, side});
+    const auto buffer = device->newBufferWithLength(pageBytes, TLQResourceOptionsStorageModePrivate,
+                                                    TLQSparsePageSize16);
+    const auto target = device->newBufferWithLength(rounds * bytes, 0);
+    ASSERT_TRUE(texture && buffer && target);
+    const auto queue = device->newTLQ4CommandQueue();
+    const auto resident = device->newResidencySetWithDescriptor(nullptr);
+    resident->addAllocation(target.get());
+    resident->commit();
+    queue->addResidencySet(resident.get());
+    const auto fill = [&](std::uint64_t round, std::uint8_t value) {
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        const auto encoder = commands->computeCommandEncoder();
+        encoder->barrierAfterQueueStages(TLQ4StagesResourceState, TLQ4StagesBlit, 0);
+        encoder->fillBuffer(target.get(), {round * bytes, bytes}, value);
+        encoder->endEncoding();
+        commands->endCommandBuffer();
+        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+        queue->commit(buffers, 1);
+    };
+    const TLQ4TextureMappingOperation noPages{};
+    const TLQ4BufferMappingOperation noBytes{};
+    for (std::uint64_t round = 0; round < rounds; ++round) {
+        fill(round, 1);
+        if (round % 2) {
+            queue->updateTextureMappings(texture.get(), heap.get(), &noPages, round / 2 % 2);
+        } else {
+            queue->updateBufferMappings(buffer.get(), heap.get(), &noBytes, round / 2 % 2);
+        }
+        fill(round, 2);
+    }
+    const auto done = device->newSharedEvent();
+    queue->signalEvent(done.get(), 1);
+    ASSERT_TRUE(done->waitUntilSignaledValue(1, 60000));
+    const auto* const filled = static_cast<const std::uint8_t*>(target->contents());
+    for (std::uint64_t round = 0; round < rounds; ++round) {
+        EXPECT_EQ(filled[round * bytes], 2) << round;
+    }
+    EXPECT_EQ(reports.reports(), std::vector<std::string>{});
+}
+
 /// The headers of compressed texels have memory of their own, and tell of what was written there.
 TEST_F(SparsePagesTest, DepthReadsZeroWithoutItsPage) {
     const auto heap = platform::cast<GantrelTellanHeap>(newHeap(1, TLQHeapTypePlacement));
