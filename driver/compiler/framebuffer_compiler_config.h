@@ -23,6 +23,20 @@ struct TileMemoryLayout {
     std::uint32_t packedTargets = 0;        ///< a bit for each that is stored as another format
 };
 
+/// The colour targets of a pass, or those that a pipeline writes to, as applications describe them:
+/// 16 * pixel format + samples. 0: there is none, or it is chosen later.
+using ColorTargets = std::array<std::uint16_t, 8>;
+/// Whether both have a target, and not the same. Asked for each pipeline that is bound, so it is
+/// written for vectors.
+inline bool contradict(const ColorTargets& a, const ColorTargets& b) {
+    std::uint16_t differences = 0;
+    for (std::size_t i = 0; i < a.size(); ++i) {
+        const auto one = a[i], other = b[i];
+        differences |= std::uint16_t((one != 0) & (other != 0) & (one != other));
+    }
+    return differences != 0;
+}
+
 struct FramebufferCompilerConfig {
     struct Target {
         const TextureFormat* format = nullptr;

@@ -118,6 +118,24 @@ SpillParamsCommon vertexSpillOf(const RenderPipelineStages& stages) {
     return mesh ? PipelineStage<VertexProgramVariant>{mesh->vertex}.spill() : stages.vertex.spill();
 }
 
+ColorTargets colorTargetsOf(const RenderPipeline& pipeline) {
+    ColorTargets targets{};
+    if (!pipeline.fragment.variant || !pipeline.isRasterizationEnabled ||
+        pipeline.targets.mapping != TLQColorAttachmentMappingStateIdentity) {
+        return targets;
+    }
+    for (std::size_t i = 0; i < targets.size(); ++i) {
+        const auto& attachment = pipeline.targets.colorAttachments[i];
+        const auto format = attachment.pixelFormat;
+        if (format == TLQPixelFormatNone || format == TLQPixelFormatUnspecialized ||
+            attachment.writeMask == TLQColorWriteMaskNone) {
+            continue;
+        }
+        targets[i] = std::uint16_t(16 * format + std::max(pipeline.sampleCount, 1u));
+    }
+    return targets;
+}
+
 }  // namespace
 
 RenderPipelineSettings::RenderPipelineSettings(const TLQRenderPipelineSettings& descriptor)
@@ -147,6 +165,7 @@ RenderPipeline::RenderPipeline(RenderPipelineStages stages, const RenderPipeline
       meshKernel(kernelOf(mesh)),
       vertexSpill(vertexSpillOf(*this)),
       fragmentSpill(fragment.spill()),
+      colorTargets(colorTargetsOf(*this)),
       _movedVaryings(moveVaryings(*this)) {
     countResources();
     primitives.control.set<PrimitiveControl::RasterizerDiscard>(!isRasterizationEnabled);
@@ -243,6 +262,21 @@ void ZarnFenworFamilyRenderPipeline::enumResources(
     const std::function<void(GantrelTellanResource&)>& visit) {
     _impl->enumResources(visit);
     if (_indirect) visit(*_indirect->resource());
+}
+
+void ZarnFenworFamilyRenderPipeline::reportTargets(const Zarn::ColorTargets& pass) const {
+    const auto& own = _impl->colorTargets;
+    const auto nameOf = [](std::uint16_t target) {
+        return Zarn::Fenwo::TextureFormatTable::chooseTextureFormatOBJC(target / 16).name.data();
+    };
+    for (std::size_t i = 0; i < own.size(); ++i) {
+        if (own[i] == pass[i] || own[i] == 0 || pass[i] == 0) continue;
+        if (_hasReported.exchange(true)) return;
+        return TLQReportFailure(0, "setRenderPipelineState",
+                                "Colour attachment %zu is %s, sample count %d, but the pipeline "
+                                "was made for %s, sample count %d",
+                                i, nameOf(pass[i]), pass[i] % 16, nameOf(own[i]), own[i] % 16);
+    }
 }
 
 namespace {

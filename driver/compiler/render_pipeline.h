@@ -3,6 +3,7 @@
 /// changes once a pipeline has been made.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -11,6 +12,7 @@
 
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/framebuffer_access.h"
+#include "driver/compiler/framebuffer_compiler_config.h"
 #include "driver/compiler/function_table_copies.h"
 #include "driver/compiler/indirect_pipeline.h"
 #include "driver/compiler/mesh_limits.h"
@@ -117,6 +119,8 @@ public:
     /// What draws copy; they add what is theirs.
     RasterStateWords raster;
     PrimitiveControlWords primitives;
+    /// Nothing is known of those that follow a map.
+    const ColorTargets colorTargets{};
     /// Where the fragment program finds its inputs; none without one.
     const ProgramVaryingTable* varyingTable() const;
 
@@ -167,6 +171,10 @@ public:
     const Zarn::RenderPipeline& impl() const { return *_impl; }
     /// None unless the application asked for it.
     const Zarn::IndirectPipeline* indirect() const { return _indirect.get(); }
+    /// For a pass that is to draw with it. Targets of another kind get wrong pixels: says so, once.
+    void checkTargets(const Zarn::ColorTargets& pass) const {
+        if (Zarn::contradict(_impl->colorTargets, pass)) reportTargets(pass);
+    }
 
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) override;
     void emitLabel(bool isAgain) const override;
@@ -223,9 +231,11 @@ public:
 private:
     /// None for a stage that the pipeline cannot have.
     const Zarn::FunctionHandles* functionsOf(std::uint64_t stage) const;
+    void reportTargets(const Zarn::ColorTargets& pass) const;
 
     std::unique_ptr<const Zarn::RenderPipeline> _impl;
     std::unique_ptr<const Zarn::IndirectPipeline> _indirect;
     /// Functions of its tables may be called through this pipeline too.
     Ref<const ZarnFenworFamilyRenderPipeline> _basePipeline;
+    mutable std::atomic<bool> _hasReported = false;  ///< that a pass has other targets
 };

@@ -152,6 +152,17 @@ RenderGeometry geometryOf(const FramebufferDriverConfig& config, const TileMemor
 
 // ---- Attachments
 
+ColorTargets colorTargetsOf(const FramebufferDriverConfig& config) {
+    ColorTargets targets{};
+    for (std::size_t i = 0; i < targets.size(); ++i) {
+        const auto* const texture = config.attachments[i].image.texture;
+        if (!texture) continue;
+        targets[i] = std::uint16_t(16 * texture->params.pixelFormat +
+                                   config.compilerConfig.rasterSampleCount);
+    }
+    return targets;
+}
+
 StoreStates storeStatesOf(const FramebufferDriverConfig& config, const TileMemoryLayout& layout) {
     StoreStates states{};
     for (std::size_t i = 0; i < colorAttachmentCount; ++i) {
@@ -255,6 +266,7 @@ Framebuffer::Framebuffer(ZarnFenworFamilyDevice& device, const FramebufferDriver
                           height)),
       storage(tileStorage({geometry.tileWidth, geometry.tileHeight}, layout.bytesPerSample,
                           config.compilerConfig.colorSampleCount, config.threadgroupMemoryLength)),
+      colorTargets(colorTargetsOf(config)),
       storeStates(storeStatesOf(config, layout)),
       background(backgroundObjectKey(config, layout.state,
                                      device.impl()->compilerOverrides.primitiveNumbering)),

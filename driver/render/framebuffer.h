@@ -54,6 +54,7 @@ public:
     const TileMemoryLayout layout;
     const RenderGeometry geometry;  ///< as the records of the pass say it
     const TileStorage storage;      ///< of a tile
+    const ColorTargets colorTargets;
 
     /// Something lives in the tiles only, so that the pass cannot stop halfway and go on later.
     bool isUnsplittable() const { return _isUnsplittable; }

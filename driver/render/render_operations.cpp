@@ -215,8 +215,10 @@ void RenderOperations<Encoder>::setThreadgroupMemoryLength(std::uint64_t, std::u
 template <class Encoder>
 void RenderOperations<Encoder>::setRenderPipelineState(_TLQRenderPipelineState* pipeline) {
     if (!isOpen() || !pipeline) return;
+    const auto& bound = *static_cast<ZarnFenworFamilyRenderPipeline*>(pipeline);
+    bound.checkTargets(_impl->framebuffer.colorTargets);
     _impl->common.keep(pipeline);
-    _impl->state.setPipeline(static_cast<ZarnFenworFamilyRenderPipeline*>(pipeline)->impl());
+    _impl->state.setPipeline(bound.impl());
 }
 
 template <class Encoder>

@@ -75,8 +75,10 @@ protected:
         descriptor->resourceOptions = options;
         return device->newTextureWithDescriptor(descriptor.get());
     }
-    Ref<_TLQRenderPipelineState> makePipeline(platform::FunctionDescription fragment) {
+    Ref<_TLQRenderPipelineState> makePipeline(platform::FunctionDescription fragment,
+                                              std::uint64_t samples = 1) {
         const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+        descriptor->rasterSampleCount = samples;
         descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
         fragment.writesColor = true;
         descriptor->fragmentFunction = function(std::move(fragment), TLQFunctionTypeFragment);
@@ -84,6 +86,10 @@ protected:
         auto made = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
         EXPECT_TRUE(made) << failure();
         return made;
+    }
+
+    Ref<_TLQRenderPipelineState> makeShapes(std::uint64_t samples) {
+        return makePipeline({.name = "add", .buffers = {0}, .runs = addNumber}, samples);
     }
 
     /// Each draw has a number of its own, also as the count of its vertices.
@@ -134,8 +140,7 @@ protected:
     const Ref<GantrelTellanTexture> target = image();
     const Ref<TLQRenderPassDescriptor> pass = platform::make<TLQRenderPassDescriptor>();
     const Ref<GantrelTellanBuffer> numbers = device->newBufferWithLength(4096, 0);
-    const Ref<_TLQRenderPipelineState> shapes =
-        makePipeline({.name = "add", .buffers = {0}, .runs = addNumber});
+    Ref<_TLQRenderPipelineState> shapes = makeShapes(1);
     const Ref<GantrelTellanCommandQueue> queue = device->newCommandQueue();
     const Ref<GantrelTellanCommandBuffer> buffer = queue->commandBuffer();
     const TLQReportCollector reports;
@@ -151,6 +156,7 @@ TEST_F(JoinedPasses, AreResolvedToLateTargets) {
     auto& attachment = pass->colorAttachments[0];
     attachment.texture = image(TLQResourceOptionsStorageModePrivate, TLQPixelFormatR32UI, 4);
     attachment.storeAction = TLQStoreActionUnknown;
+    shapes = makeShapes(4);
     for (const bool splits : {false, true}) {
         const auto commands = queue->commandBuffer();
         const auto parallel = commands->parallelRenderCommandEncoderWithDescriptor(pass.get());
@@ -667,12 +673,15 @@ TEST_F(SuspendedPasses, StoreWhatTheLastWordSays) {
                  {{TLQStoreActionStore}, {TLQStoreActionStoreAndResolve, true}},
                  {{TLQStoreActionResolve, true}, {TLQStoreActionUnknown}}};
     const auto samples = image(TLQResourceOptionsStorageModePrivate, TLQPixelFormatR32UI, 4);
+    const auto ofSamples = makeShapes(4), ofPixels = shapes;
     std::uint32_t number = 0;
     for (const auto& [first, last] : cases) {
         for (const bool interrupted : {false, true}) {
             SCOPED_TRACE(std::to_string(first.action) + ", then " + std::to_string(last.action) +
                          (interrupted ? ", interrupted" : ""));
-            const auto describe = [&, hasSamples = first.resolves || last.resolves](End end) {
+            const bool hasSamples = first.resolves || last.resolves;
+            shapes = hasSamples ? ofSamples : ofPixels;
+            const auto describe = [&](End end) {
                 auto& attachment = pass->colorAttachments[0];
                 attachment.texture = hasSamples ? samples : target;
                 attachment.resolveTexture = end.resolves ? target : nullptr;

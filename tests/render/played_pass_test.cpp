@@ -440,6 +440,54 @@ TEST_F(PlayedPasses, PaddingIsNoPartOfSamples) {
     }
 }
 
+/// Their pixels would be wrong without a word. What does no harm is not reported.
+TEST_F(PlayedPasses, NameThePipelinesThatWereMadeForOthers) {
+    constexpr std::uint64_t bgra8 = TLQPixelFormatBGRA8, none = TLQPixelFormatNone;
+    struct Target {
+        std::uint64_t format, samples;
+    };
+    const struct {
+        Target pass, pipeline;
+        const char* found = nullptr;  ///< what the report says of the pass
+        std::uint64_t writeMask = TLQColorWriteMaskAll;
+        bool isRasterized = true;
+    } cases[] = {{{bgra8, 1}, {rgba8, 1}, "BGRA8, sample count 1"},
+                 {{rgba8, 4}, {rgba8, 1}, "RGBA8, sample count 4"},
+                 {{rgba8, 4}, {rgba8, 4}},
+                 {{none, 1}, {rgba8, 1}},
+                 {{rgba8, 4}, {none, 1}},
+                 {{bgra8, 1}, {TLQPixelFormatUnspecialized, 1}},
+                 {{bgra8, 1}, {rgba8, 1}, nullptr, TLQColorWriteMaskNone},
+                 {{bgra8, 1}, {rgba8, 1}, nullptr, TLQColorWriteMaskAll, false}};
+    for (const auto& [target, made, found, writeMask, isRasterized] : cases) {
+        TLQRenderPipelineDescriptor settings;
+        settings.vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+        settings.fragmentFunction =
+            function({.name = "paint", .writesColor = true}, TLQFunctionTypeFragment);
+        settings.colorAttachments[1].pixelFormat = made.format;
+        settings.colorAttachments[1].writeMask = writeMask;
+        settings.rasterSampleCount = made.samples;
+        settings.isRasterizationEnabled = isRasterized;
+        const auto shapes = device->newRenderPipelineStateWithDescriptor(&settings, &error);
+        ASSERT_TRUE(shapes) << failure();
+        const auto pass = passTo(image(rgba8, 8, 8, target.samples));
+        if (target.format != none) {
+            pass->colorAttachments[1].texture = image(target.format, 8, 8, target.samples);
+        }
+        const TLQReportCollector collector;
+        for (int i = 0; i < 2; ++i) {
+            run(pass, [&](auto& encoder) { encoder.setRenderPipelineState(shapes.get()); });
+        }
+        std::vector<std::string> expected;
+        if (found) {
+            expected.push_back("setRenderPipelineState: Colour attachment 1 is " +
+                               std::string(found) +
+                               ", but the pipeline was made for RGBA8, sample count 1");
+        }
+        EXPECT_EQ(collector.reports(), expected) << target.format << ", " << made.format;
+    }
+}
+
 /// Edges can be as smooth as the stencil's samples tell, in a picture that has fewer.
 TEST_F(PlayedPasses, ColorsHaveSamplesOfTheirOwn) {
     static std::uint32_t kept;  // the closures outlive the test
