@@ -173,7 +173,7 @@ bool ZarnBuffer::initWithAddressRanges(GantrelTellanDevice* device,
 bool ZarnBuffer::initWithHeap(GantrelTellanHeap* heap, std::uint64_t length,
                               std::uint64_t alignment, std::uint64_t pointerTag,
                               std::uint64_t options) {
-    if (heap->type() != TLQHeapTypeAutomatic) return false;
+    if (!heap->requireType(TLQHeapTypeAutomatic)) return false;
     std::uint64_t offset = 0;
     const auto piece = heap->newSubResourceWithLength(length, std::max(alignment, leastAlignment),
                                                       options, offset);
@@ -183,7 +183,7 @@ bool ZarnBuffer::initWithHeap(GantrelTellanHeap* heap, std::uint64_t length,
 bool ZarnBuffer::initWithHeapAtOffset(GantrelTellanHeap* heap, std::uint64_t length,
                                       std::uint64_t alignment, std::uint64_t pointerTag,
                                       std::uint64_t options, std::uint64_t offset) {
-    if (heap->type() != TLQHeapTypePlacement) return false;
+    if (!heap->requireType(TLQHeapTypePlacement)) return false;
     const auto piece =
         heap->newSubResourceAtOffset(offset, length, std::max(alignment, leastAlignment), options);
     return place(heap, piece, offset, length, pointerTag);

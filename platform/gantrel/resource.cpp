@@ -330,6 +330,15 @@ bool GantrelTellanHeap::initWithDevice(GantrelTellanDevice* device, std::uint64_
     return true;
 }
 
+bool GantrelTellanHeap::requireType(std::uint64_t type) const {
+    if (_type == type) return true;
+    TLQReportFailure(0, "GantrelTellanHeap",
+                     type == TLQHeapTypePlacement
+                         ? "Only in placement heaps, applications choose the offset of a resource"
+                         : "In a placement heap, a resource needs an offset");
+    return false;
+}
+
 /// A run of a heap that goes back to it; in a placement heap it belongs to nobody.
 class GantrelHeapPiece final : public GantrelTellanResource {
 public:
@@ -352,7 +361,14 @@ Ref<GantrelTellanResource> GantrelTellanHeap::newSubResourceWithLength(std::uint
                                                                        std::uint64_t,
                                                                        std::uint64_t& offset) {
     const auto address = _free.take(length, alignment);
-    if (address == 0) return nullptr;
+    if (address == 0) {
+        if (!_hasReported.test_and_set()) {
+            TLQReportFailure(0, "GantrelTellanHeap",
+                             "There is no room for %lu bytes: the longest free piece has %lu",
+                             length, _free.longest(alignment));
+        }
+        return nullptr;
+    }
     offset = address - _resource->gpuAddress();
     auto piece = make<GantrelHeapPiece>(this, offset, length);
     return piece->init() ? piece : nullptr;
@@ -363,6 +379,12 @@ Ref<GantrelTellanResource> GantrelTellanHeap::newSubResourceAtOffset(std::uint64
                                                                      std::uint64_t alignment,
                                                                      std::uint64_t) {
     if (offset > _size || length > _size - offset || (alignment && offset % alignment)) {
+        if (!_hasReported.test_and_set()) {
+            TLQReportFailure(0, "GantrelTellanHeap",
+                             "%lu bytes with an alignment of %lu cannot lie at %lu: the heap has "
+                             "%lu bytes",
+                             length, alignment, offset, _size);
+        }
         return nullptr;
     }
     auto piece = make<GantrelHeapPiece>(this, offset, length);

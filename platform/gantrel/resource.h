@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -291,7 +292,10 @@ public:
         visit(*_resource);
     }
 
-    /// None when it does not fit.
+    /// Before a resource is placed. Applications that take a heap for one of the other kind are
+    /// told.
+    bool requireType(std::uint64_t type) const;
+    /// None when it does not fit. Applications may fill a heap until then, so they are told once.
     Ref<GantrelTellanResource> newSubResourceWithLength(std::uint64_t length,
                                                         std::uint64_t alignment,
                                                         std::uint64_t options,
@@ -313,6 +317,7 @@ private:
     friend class GantrelHeapPiece;
 
     mutable platform::gpu::SharedRanges _free;  ///< by GPU address
+    std::atomic_flag _hasReported;              ///< that something does not fit
 };
 
 // ---- Residency sets

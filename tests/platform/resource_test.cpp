@@ -148,7 +148,14 @@ TEST(Resources, HeapsRefuseWhatDoesNotFit) {
     EXPECT_EQ(offset, 0u);
     auto b = heap->newSubResourceWithLength(64000, 256, 0, offset);
     EXPECT_EQ(offset, 1024u);
-    EXPECT_FALSE(heap->newSubResourceWithLength(1000, 256, 0, offset));
+    const TLQReportCollector collector;
+    for (int i = 0; i < 2; ++i) {  // whoever goes on until the heap is full is told once
+        EXPECT_FALSE(heap->newSubResourceWithLength(1000, 256, 0, offset));
+    }
+    EXPECT_EQ(collector.reports(),
+              std::vector<std::string>{"GantrelTellanHeap: There is no room for 1000 bytes: the "
+                                       "longest free piece has 512"});
+    EXPECT_FALSE(heap->requireType(TLQHeapTypePlacement));
     EXPECT_EQ(heap->usedSize(), 65000u);
     b = nullptr;
     EXPECT_EQ(heap->maxAvailableSizeWithAlignment(256), 64512u);

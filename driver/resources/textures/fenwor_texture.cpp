@@ -240,7 +240,7 @@ bool ZarnFenworFamilyTexture::initWithHeapMemoryless(GantrelTellanHeap* heap,
 
 bool ZarnFenworFamilyTexture::initWithHeap(GantrelTellanHeap* heap,
                                            TLQTextureDescriptor* descriptor) {
-    if (heap->type() != TLQHeapTypeAutomatic ||
+    if (!heap->requireType(TLQHeapTypeAutomatic) ||
         !initImpl(heap->device(), descriptor, {.isHeapBacked = true})) {
         return false;
     }
@@ -254,7 +254,7 @@ bool ZarnFenworFamilyTexture::initWithHeap(GantrelTellanHeap* heap,
 bool ZarnFenworFamilyTexture::initWithHeapAtOffset(GantrelTellanHeap* heap,
                                                    TLQTextureDescriptor* descriptor,
                                                    std::uint64_t offset) {
-    if (heap->type() != TLQHeapTypePlacement ||
+    if (!heap->requireType(TLQHeapTypePlacement) ||
         !initImpl(heap->device(), descriptor, {.isHeapBacked = true})) {
         return false;
     }
