@@ -152,6 +152,28 @@ TEST_F(WhatFits, Surfaces) {
     }
 }
 
+/// The CPU and blits find all slices of a cube, so it is made all the same.
+TEST_F(WhatFits, ProgramsMissSlicesInRows) {
+    const auto surface = Panesh::make(
+        {.sliceCount = 6, .planes = {{.width = 64, .height = 64, .bytesPerRow = 256}}});
+    constexpr auto cube = TLQTextureTypeCube, array = TLQTextureType2DArray;
+    const struct {
+        Kind kind;
+        std::uint64_t usage;
+        std::size_t reports;
+    } cases[] = {{{.type = cube}, TLQTextureUsageShaderRead, 1},
+                 {{.type = TLQTextureType1DArray, .height = 1, .arrayLength = 6}, 0, 1},
+                 {{.type = cube}, TLQTextureUsageRenderTarget, 0},
+                 {{.type = array, .arrayLength = 6}, TLQTextureUsageShaderRead, 0}};
+    for (const auto& [kind, usage, reports] : cases) {
+        const TLQReportCollector collector;
+        auto descriptor = describe(kind);
+        descriptor->usage = usage;
+        EXPECT_TRUE(device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0));
+        EXPECT_EQ(collector.reports().size(), reports) << kind.type << ", " << usage;
+    }
+}
+
 TEST_F(WhatFits, RowsOfBuffers) {
     const auto buffer = device->newBufferWithLength(1 << 16, 0);
     constexpr auto array = TLQTextureType2DArray, texels = TLQTextureTypeTextureBuffer;

@@ -48,6 +48,16 @@ bool refuse(const char* reason) {
     return false;
 }
 
+/// No word tells programs where the slices of such a texture lie. The CPU and blits find them.
+bool hidesSlices(const Zarn::Texture& texture) {
+    constexpr auto programs =
+        TLQTextureUsageShaderRead | TLQTextureUsageShaderWrite | TLQTextureUsageShaderAtomic;
+    const auto usage = texture.params.usage;
+    return texture.layout.order == Zarn::ZarnHardwareTextureMemoryOrder::linear &&
+           texture.layout.dimension != Zarn::ZarnHardwareTextureDimension::d2 &&
+           texture.sliceCount() > 1 && (usage == 0 || (usage & programs));
+}
+
 std::uint8_t* surfaceData(const Panesh* surface, std::uint64_t slice, std::uint64_t plane) {
     return static_cast<std::uint8_t*>(
         PaneshGetBaseAddressOfCompressedTileDataRegionOfSliceAndPlane(surface, slice, plane));
@@ -386,6 +396,11 @@ bool ZarnFenworFamilyTexture::validateBufferTextureWithSize(std::uint64_t size) 
 // ---- The finished texture
 
 bool ZarnFenworFamilyTexture::finalizeTextureCreation() {
+    if (hidesSlices(*_impl)) {
+        TLQReportFailure(0, "newTexture",
+                         "In rows, programs find only the first slice of a cube or 1D array: each "
+                         "of the others needs a view of its own");
+    }
     _isCompressed = _impl->params.baseLevel < _impl->compressedLevelCount();
     fillRecord();
     emitTextureInfoTraceEvent();
