@@ -46,7 +46,10 @@ bool Zarn::initBufferMemory(GantrelTellanBuffer& buffer, GantrelTellanDevice* de
                             const GantrelResourceArgs& resourceInArgs,
                             const ZarnPinnedGPULocation* pinnedGPULocation) {
     const auto rounded = roundUp(length, platform::pageSize);
-    if (rounded < length || (alignment != 0 && !std::has_single_bit(alignment))) return false;
+    if (rounded < length || (alignment != 0 && !std::has_single_bit(alignment))) {
+        TLQReportFailure(0, "newBuffer", "There is no such length or alignment");
+        return false;
+    }
     const auto location = pinnedGPULocation ? *pinnedGPULocation : ZarnPinnedGPULocation{};
     const bool inParent = location.parentAddress != 0;
     if (inParent && !liesInParent(location, length)) return false;

@@ -112,7 +112,10 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyHeap::newTextureWithDescriptor(
 
 Ref<GantrelTellanAccelerationStructure> ZarnFenworFamilyHeap::newAccelerationStructure(
     std::uint64_t size, std::optional<std::uint64_t> offset, std::uint64_t resourceIndex) {
-    if (storageMode() != TLQStorageModePrivate) return nullptr;
+    if (storageMode() != TLQStorageModePrivate) {
+        TLQReportFailure(0, "newAccelerationStructure", "The heap is not private");
+        return nullptr;
+    }
     auto* const owner = static_cast<ZarnFenworFamilyDevice*>(device());
     TLQBufferDescriptor place;
     place.length = size;

@@ -15,10 +15,13 @@ std::uint64_t GantrelDataAddress(const TLQDataReference& data) {
 bool Structure::initWithBuffer(GantrelTellanBuffer* buffer, std::uint64_t offset,
                                std::uint32_t resourceIndex) {
     constexpr std::uint64_t alignment = alignof(std::uint64_t);  // of its records
-    if (!buffer || offset > buffer->length() || offset % alignment != 0 ||
-        !shareMemory(buffer, offset, buffer->length() - offset)) {
+    if (!buffer) return false;
+    if (offset > buffer->length() || offset % alignment != 0) {
+        TLQReportFailure(0, "newAccelerationStructure",
+                         "The offset is no multiple of %lu inside the buffer", alignment);
         return false;
     }
+    if (!shareMemory(buffer, offset, buffer->length() - offset)) return false;
     _buffer = buffer;
     _bufferOffset = offset;
     _resourceIndex = resourceIndex;

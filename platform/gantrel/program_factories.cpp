@@ -8,13 +8,18 @@
 
 namespace {
 
-bool notAvailable(Ref<TLQError>* error) {
-    return TLQSetError(error, TLQLibraryErrorDomain, 1, "not available on this host");
+void notAvailable(Ref<TLQError>* error, const char* method = __builtin_FUNCTION()) {
+    constexpr char reason[] = "not available on this host, see TLQLibrary::describe";
+    if (!error) TLQReportFailure(0, method, reason);
+    TLQSetError(error, TLQLibraryErrorDomain, 1, reason);
 }
 
 }  // namespace
 
-Ref<TLQLibrary> GantrelTellanDevice::newDefaultLibrary() { return nullptr; }
+Ref<TLQLibrary> GantrelTellanDevice::newDefaultLibrary() {
+    notAvailable(nullptr);
+    return nullptr;
+}
 
 Ref<TLQLibrary> GantrelTellanDevice::newLibraryWithData(const Ref<platform::Data>&,
                                                         Ref<TLQError>* error) {

@@ -111,6 +111,16 @@ TEST_F(Factories, MakeNothingWithoutWhatTheyNeed) {
     refuses(texture->newTextureViewWithDescriptor(nullptr));
     TLQTextureViewDescriptor ofNoLevels;
     refuses(texture->newTextureViewWithDescriptor(&ofNoLevels));
+    // Nor what there is no place for.
+    refuses(device->newBufferWithLength(1ull << 50, 0));
+    refuses(device->newBufferWithLength(~0ull, 0));
+    refuses(buffer->newTextureWithDescriptor(&ofTexture, 8192, 16));
+    refuses(texture->newCompressedTextureViewWithPixelFormat(TLQPixelFormatRGBA32UI,
+                                                             TLQTextureType2D, 0, 0));
+    refuses(heap->newAccelerationStructureWithSize(1024));
+    refuses(device->newAccelerationStructureWithBuffer(buffer.get(), 4));
+    refuses(device->newDefaultLibrary());
+    refuses(device->newLibraryWithSource("", nullptr));
     refuses(commands->renderCommandEncoderWithDescriptor(nullptr));
     refuses(commands->parallelRenderCommandEncoderWithDescriptor(nullptr));
     refuses(commandsNext->renderCommandEncoderWithDescriptor(nullptr));

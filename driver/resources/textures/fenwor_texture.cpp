@@ -281,8 +281,10 @@ bool ZarnFenworFamilyTexture::initWithBuffer(GantrelTellanBuffer* buffer,
     const auto pageBytes = pageSize == TLQSparsePageSizeNone
                                ? 0
                                : buffer->device()->sparseTileSizeInBytesForSparsePageSize(pageSize);
-    if (descriptor->placementSparsePageSize != pageSize ||
-        !initImpl(buffer->device(), descriptor,
+    if (descriptor->placementSparsePageSize != pageSize) {
+        return refuse("The buffer has pages of another size");
+    }
+    if (!initImpl(buffer->device(), descriptor,
                   {.buffer = buffer,
                    .bytesPerRow = bytesPerRow,
                    .sparsePageBytes = std::uint32_t(pageBytes)})) {
@@ -293,7 +295,7 @@ bool ZarnFenworFamilyTexture::initWithBuffer(GantrelTellanBuffer* buffer,
     const auto room =
         isAlone ? std::max(buffer->length(), buffer->resourceSize()) : buffer->length();
     if (!GantrelTellanTexture::initWithBuffer(buffer, descriptor, offset, bytesPerRow)) {
-        return false;
+        return refuse("The buffer ends before the texture");
     }
 
     Zarn::TextureMemory memory{

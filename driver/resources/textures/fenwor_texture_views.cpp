@@ -7,6 +7,15 @@
 using Settings = Zarn::ZarnTextureCompressionSettings;
 using Zarn::TelemetryFeature;
 
+namespace {
+
+std::nullptr_t refuseView() {
+    TLQReportFailure(0, "newTextureView", "The texture has no such view");
+    return nullptr;
+}
+
+}  // namespace
+
 Zarn::TextureViewRange ZarnFenworFamilyTexture::wholeRange(std::uint64_t pixelFormat) const {
     return {pixelFormat, textureType(), {0, mipmapLevelCount()}, {0, arrayLength() * _numFaces}};
 }
@@ -14,15 +23,11 @@ Zarn::TextureViewRange ZarnFenworFamilyTexture::wholeRange(std::uint64_t pixelFo
 Ref<ZarnFenworFamilyTexture> ZarnFenworFamilyTexture::newView(
     const Zarn::TextureViewRange& range, TLQTextureSwizzleChannels swizzle,
     std::uint64_t resourceIndex, std::optional<std::uint32_t> writeAccessPattern) {
-    const auto refuse = [] {
-        TLQReportFailure(0, "newTextureView", "The texture has no such view");
-        return nullptr;
-    };
     auto view = platform::make<ZarnFenworFamilyTexture>();
     // The framework refuses ranges that reach beyond this texture.
     if (isMemoryless() || !view->initWithTexture(this, range.pixelFormat, range.textureType,
                                                  range.levels, range.slices, swizzle)) {
-        return refuse();
+        return refuseView();
     }
     auto params = Zarn::viewParams(*_impl, range);
     params.swizzle = swizzle;
@@ -31,10 +36,10 @@ Ref<ZarnFenworFamilyTexture> ZarnFenworFamilyTexture::newView(
         params.compression.set<Settings::WriteAccessPattern>(*writeAccessPattern);
     }
     view->_impl = std::make_unique<Zarn::Texture>(params);
-    if (!view->_impl->isValid()) return refuse();
+    if (!view->_impl->isValid()) return refuseView();
     view->_sampleCount = view->_impl->params.sampleCount;
     if (!Zarn::placeView(*view->_impl, *_impl, std::uint32_t(range.slices.location))) {
-        return refuse();
+        return refuseView();
     }
     if (_sparseHeap) view->setSparseHeap(_sparseHeap.get());
     view->_namesHeap = false;
@@ -102,11 +107,11 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newCompressedTextureViewWithP
     auto view = platform::make<ZarnFenworFamilyTexture>();
     if (textureType != TLQTextureType2D || pixelFormat != fourWords || !format.isASTC() ||
         !view->initWithCompressedTexture(this, pixelFormat, textureType, level, slice)) {
-        return nullptr;
+        return refuseView();
     }
     const auto absolute = std::uint32_t(level) + _impl->params.baseLevel;
     // A page table begins with the first level.
-    if (isMemoryless() || (_impl->hasPageTable() && absolute != 0)) return nullptr;
+    if (isMemoryless() || (_impl->hasPageTable() && absolute != 0)) return refuseView();
     const auto pixels = _impl->levelSize(absolute);
     view->_width = Zarn::divideUp(pixels.width, format.blockWidth);
     view->_height = Zarn::divideUp(pixels.height, format.blockHeight);
@@ -134,7 +139,7 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newCompressedTextureViewWithP
 
     constexpr std::uint64_t alignment = 128;
     const auto address = _impl->getGPUVirtualAddress(std::uint32_t(slice), absolute, 0);
-    if (!view->_impl->isValid() || address % alignment != 0) return nullptr;
+    if (!view->_impl->isValid() || address % alignment != 0) return refuseView();
     view->_impl->takeTilesOf(*_impl);
     if (_sparseHeap) view->setSparseHeap(_sparseHeap.get());
     view->_impl->setAddresses(address, _impl->getCPUPtr(std::uint32_t(slice), absolute));
