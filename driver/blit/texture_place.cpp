@@ -49,7 +49,11 @@ bool BlitTexturePlace::isCompressed() const {
 }
 
 bool BlitTexturePlace::needsItsChannels() const {
-    return isCompressed() || impl().layout.order == ZarnHardwareTextureMemoryOrder::interchange;
+    const auto& texture = impl();
+    const bool liesBehindLossyLevels = texture.compressedLevelCount() != 0 &&
+                                       texture.footprint(plane) != ZarnTextureFootprint::lossless;
+    return isCompressed() || liesBehindLossyLevels ||
+           texture.layout.order == ZarnHardwareTextureMemoryOrder::interchange;
 }
 
 bool BlitTexturePlace::isLossy() const {

@@ -32,7 +32,8 @@ struct BlitTexturePlace {
     /// The level is.
     bool isCompressed() const;
     /// The GPU finds the level's texels only through formats that have its channels: it is
-    /// compressed, or lies like a shared surface.
+    /// compressed, or lies like a shared surface, or behind levels whose size depends on what they
+    /// may lose.
     bool needsItsChannels() const;
     /// Compressed in a way that does not keep everything.
     bool isLossy() const;

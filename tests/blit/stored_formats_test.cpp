@@ -450,39 +450,47 @@ TEST_P(StoredFormats, KeepTheirTexelsAsDepth) {
     }
 }
 
-/// Some levels are too small to be compressed as the others are, and video never is.
-TEST_P(StoredFormats, KeepTheirTexelsAsVideo) {
-    constexpr std::uint64_t side = 64, levels = 4;
-    const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->width = descriptor->height = side;
-    descriptor->mipmapLevelCount = levels;
-    descriptor->pixelFormat = TLQPixelFormatR32UI;
-    const auto texture = device->newTextureWithDescriptor(descriptor.get());
-    descriptor->pixelFormat = TLQPixelFormatYCBCR8A8_444_1PLANE;
-    descriptor->mipmapLevelCount = 1;
-    const auto other = device->newTextureWithDescriptor(descriptor.get());
-    ASSERT_TRUE(texture && other);
-    for (std::uint64_t level = 0; level < levels; ++level) {
-        SCOPED_TRACE(level);
-        const TLQRegion all{{}, {side >> level, side >> level, 1}};
-        const auto row = all.size.width * 4;
-        const auto written = contentOf(counting(all.size.height * row));
-        texture->replaceRegion(all, level, 0, written.data(), row, 0);
-        const auto copy = [&](const auto& from, std::uint64_t fromLevel, const auto& to,
-                              std::uint64_t toLevel) {
-            run([&](auto& encoder) {
-                encoder.copyFromTexture(from.get(), 0, fromLevel, {}, all.size, to.get(), 0,
-                                        toLevel, {}, 0);
-            });
-        };
-        copy(texture, level, other, 0);
-        Bytes found(written.size());
-        other->getBytes(found.data(), row, 0, all, 0, 0);
-        EXPECT_EQ(found, written);
-        texture->replaceRegion(all, level, 0, Bytes(written.size()).data(), row, 0);
-        copy(other, 0, texture, level);
-        texture->getBytes(found.data(), row, 0, all, level, 0);
-        EXPECT_EQ(found, written);
+/// Some levels are too small to be compressed as the others are. Video never is, and numbers that
+/// share their bits never with losses, which decide where the small levels lie.
+TEST_P(StoredFormats, KeepTheirTexelsInSmallLevels) {
+    constexpr std::uint64_t side = 64, levels = 5;
+    constexpr struct {
+        std::uint64_t otherFormat, footprint, firstLevel;  // one that loses nothing
+    } cases[] = {{TLQPixelFormatYCBCR8A8_444_1PLANE, 0, 0}, {TLQPixelFormatR11FG11FB10F, 3, 3}};
+    for (const auto& c : cases) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->width = descriptor->height = side;
+        descriptor->mipmapLevelCount = levels;
+        descriptor->pixelFormat = TLQPixelFormatR32UI;
+        descriptor->compressionFootprint = c.footprint;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        descriptor->pixelFormat = c.otherFormat;
+        descriptor->mipmapLevelCount = 1;
+        descriptor->compressionFootprint = 0;
+        const auto other = device->newTextureWithDescriptor(descriptor.get());
+        ASSERT_TRUE(texture && other);
+        for (auto level = c.firstLevel; level < levels; ++level) {
+            SCOPED_TRACE(testing::Message() << "format " << c.otherFormat << ", level " << level);
+            const TLQRegion all{{}, {side >> level, side >> level, 1}};
+            const auto row = all.size.width * 4;
+            const auto written = contentOf(counting(all.size.height * row));
+            texture->replaceRegion(all, level, 0, written.data(), row, 0);
+            const auto copy = [&](const auto& from, std::uint64_t fromLevel, const auto& to,
+                                  std::uint64_t toLevel) {
+                run([&](auto& encoder) {
+                    encoder.copyFromTexture(from.get(), 0, fromLevel, {}, all.size, to.get(), 0,
+                                            toLevel, {}, 0);
+                });
+            };
+            copy(texture, level, other, 0);
+            Bytes found(written.size());
+            other->getBytes(found.data(), row, 0, all, 0, 0);
+            EXPECT_EQ(found, written);
+            texture->replaceRegion(all, level, 0, Bytes(written.size()).data(), row, 0);
+            copy(other, 0, texture, level);
+            texture->getBytes(found.data(), row, 0, all, level, 0);
+            EXPECT_EQ(found, written);
+        }
     }
 }
 
