@@ -8,6 +8,7 @@
 #include <span>
 
 #include "driver/codec/pixel_format.h"
+#include "driver/hardware/texture_layout.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
 
@@ -15,9 +16,6 @@ namespace Zarn::HalvaneCompressionGen2 {
 struct Macroblock {
     std::uint8_t *pixels, *payload, *headers;
 };
-
-/// What the channels of a pixel mean.
-enum class Numbers : std::uint8_t { withoutSign, withSign, floatingPoint };
 
 /// Codes macroblocks, or one of its subblocks. Every function is pure, allocates nothing and
 /// touches no byte outside the macroblock's own rows, headers and payload area.
@@ -54,7 +52,7 @@ struct Codec {
     bool isOverBudget(std::uint8_t header) const { return lossy && header >= 0xF0; }
     /// Changes the pixels of a subblock that is over budget into similar ones that are not.
     void round(std::uint8_t* pixels, std::size_t stride, std::uint8_t width, std::uint8_t height,
-               Numbers numbers) const;
+               eZarnTextureFormatComponentType type) const;
 };
 
 /// Null for a combination that the hardware does not have. `codecSetting` 1 stores every subblock

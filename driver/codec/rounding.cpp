@@ -43,13 +43,15 @@ class SubblockRounder {
     };
 
 public:
-    SubblockRounder(const Codec& codec, std::uint8_t width, std::uint8_t height, Numbers numbers)
+    SubblockRounder(const Codec& codec, std::uint8_t width, std::uint8_t height,
+                    eZarnTextureFormatComponentType type)
         : _codec(codec),
           _traits(kFormats[std::size_t(codec.format)]),
           _width(width),
           _height(height),
-          _isFloating(numbers == Numbers::floatingPoint),
-          _hasSign(numbers == Numbers::withSign),
+          _isFloating(type == eZarnTextureFormatComponentType::real),
+          _hasSign(type == eZarnTextureFormatComponentType::snorm ||
+                   type == eZarnTextureFormatComponentType::sint),
           _hasTree(_traits.tree && exists(kRoot)),
           _last(_traits.cross ? distance : ends) {}
 
@@ -328,8 +330,8 @@ private:
 }  // namespace
 
 void Codec::round(std::uint8_t* pixels, std::size_t stride, std::uint8_t width, std::uint8_t height,
-                  Numbers numbers) const {
-    SubblockRounder(*this, width, height, numbers).round(pixels, stride);
+                  eZarnTextureFormatComponentType type) const {
+    SubblockRounder(*this, width, height, type).round(pixels, stride);
 }
 
 }  // namespace Zarn::HalvaneCompressionGen2

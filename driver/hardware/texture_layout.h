@@ -1,5 +1,5 @@
-/// How a texture lies in memory: the few values that textures, region copies, blits and the
-/// GPU's image words all speak of.
+/// What a texture holds and how it lies in memory: the few values that textures, the codec, region
+/// copies, blits and the GPU's image words all speak of.
 #pragma once
 
 #include <cstdint>
@@ -27,6 +27,16 @@ struct ZarnHardwareTextureLayout {
     constexpr bool isVideo() const { return kind & 4; }
     friend constexpr bool operator==(ZarnHardwareTextureLayout,
                                      ZarnHardwareTextureLayout) = default;
+};
+
+/// What the channels of a pixel are.
+enum class eZarnTextureFormatComponentType : std::uint8_t {
+    unorm,
+    snorm,
+    uint,
+    sint,
+    real,
+    extended,  ///< range
 };
 
 enum class eZarnTextureMetadataType : std::uint32_t {

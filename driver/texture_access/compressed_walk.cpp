@@ -114,7 +114,7 @@ public:
           _levelWidth(std::max(texture.width >> level.level, 1u)),
           _levelHeight(std::max(texture.height >> level.level, 1u)),
           _codec(codec),
-          _copier(coding, codec, texture.numbers),
+          _copier(coding, codec, texture.componentType),
           _layout(macroblockLayout(texture, level, coding, _copier.slotBytes())),
           _staged(isUncached(texture.surface) || _layout.slotBytes < _copier.slotBytes()) {}
 

@@ -64,9 +64,9 @@ struct MacroblockCopier::Stored {
 };
 
 MacroblockCopier::MacroblockCopier(const MacroblockCoding& coding, const Codec& codec,
-                                   HalvaneCompressionGen2::Numbers numbers)
+                                   eZarnTextureFormatComponentType type)
     : _codec(codec),
-      _numbers(numbers),
+      _type(type),
       _order(SubblockOrderInfo::of(coding.order, coding.samples)),
       _subblock(SubblockSize::of(coding.samples)),
       _width(macroblockShape(coding.samples, coding.order).width()),
@@ -130,7 +130,7 @@ void MacroblockCopier::roundLost(const Macroblock& macroblock, std::size_t pitch
         if (!isLost(headers[i]) || !meet(box, covered)) continue;
         _codec.round(tile.bytes.data() + box.y * tile.pitch + box.x * _pixelBytes, tile.pitch,
                      std::uint8_t(std::min(width - box.x, box.width)),
-                     std::uint8_t(std::min(height - box.y, box.height)), _numbers);
+                     std::uint8_t(std::min(height - box.y, box.height)), _type);
     }
     const Macroblock rounded{tile.bytes.data(), macroblock.payload, macroblock.headers};
     _codec.compressMacroblocks({&rounded, 1}, tile.pitch, width, height);

@@ -34,7 +34,7 @@ public:
     static constexpr std::size_t kLargestMacroblock = 4096;
 
     MacroblockCopier(const MacroblockCoding& coding, const HalvaneCompressionGen2::Codec& codec,
-                     HalvaneCompressionGen2::Numbers numbers);
+                     eZarnTextureFormatComponentType type);
 
     std::size_t pixelBytes() const { return _pixelBytes; }
     /// What the codec reserves for the payloads of a macroblock.
@@ -75,7 +75,7 @@ private:
     void keepUntouched(const MacroblockPart& part, const Stored& before) const;
 
     const HalvaneCompressionGen2::Codec& _codec;
-    HalvaneCompressionGen2::Numbers _numbers;
+    eZarnTextureFormatComponentType _type;
     HalvaneCompressionGen2::SubblockOrderInfo _order;
     HalvaneCompressionGen2::SubblockSize _subblock;
     std::uint32_t _width, _height;

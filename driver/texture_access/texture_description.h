@@ -4,7 +4,6 @@
 
 #include <cstdint>
 
-#include "driver/codec/codec.h"
 #include "driver/hardware/texture_layout.h"
 
 class Panesh;
@@ -23,7 +22,7 @@ struct TextureDescription {
     std::uint32_t arrayLength = 1;
     std::uint32_t sampleCount = 1;
     std::uint64_t pixelFormat = 0;
-    HalvaneCompressionGen2::Numbers numbers{};
+    eZarnTextureFormatComponentType componentType{};
     eZarnTextureMetadataType metadataType{};
     ZarnHardwareTextureLayout layout;
     ZarnTextureCompressionSettings compression;

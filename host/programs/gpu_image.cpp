@@ -237,12 +237,7 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     _texture.height = words.height;
     _texture.sampleCount = words.samples;
     _texture.pixelFormat = _format->pixelFormat;
-    using enum HalvaneCompressionGen2::Numbers;
-    const bool hasSign =
-        _format->type == ComponentType::snorm || _format->type == ComponentType::sint;
-    _texture.numbers = _format->type == ComponentType::real ? floatingPoint
-                       : hasSign                            ? withSign
-                                                            : withoutSign;
+    _texture.componentType = _format->type;
     _texture.bytesPerElement = _format->texelBytes;
     _texture.layout = {words.order, ZarnHardwareTextureDimension::d2,
                        std::uint8_t(words.samples > 1 ? 2 : 0)};

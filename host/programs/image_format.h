@@ -4,10 +4,11 @@
 #include <cstdint>
 #include <string_view>
 
+#include "driver/hardware/texture_layout.h"
+
 namespace host {
 
-/// What a channel holds, as state words count it.
-enum class ComponentType : std::uint8_t { unorm, snorm, uint, sint, real, extended };
+using ComponentType = Zarn::eZarnTextureFormatComponentType;
 
 struct ImageFormat {
     std::uint16_t pixelFormat;  ///< of the API, stored in just this way

@@ -19,7 +19,8 @@ TEST(Rounding, KeepsNumbersFinite) {
         motion[i][1] = std::uint16_t(0x3400 + grain);
     }
     const Codec* codec = codecFor(PixelFormat::RG16, 1, 0, SubblockOrder::native, 3);
-    codec->round(reinterpret_cast<std::uint8_t*>(motion), 32, 8, 4, Numbers::floatingPoint);
+    codec->round(reinterpret_cast<std::uint8_t*>(motion), 32, 8, 4,
+                 eZarnTextureFormatComponentType::real);
     for (const auto& pixel : motion) {
         for (const unsigned number : pixel) EXPECT_LT(number & 0x7FFF, 0x7C00u);
     }
@@ -35,7 +36,8 @@ TEST(Rounding, MakesNothingBrighter) {
         }
     }
     const Codec* codec = codecFor(PixelFormat::RGBA32, 1, 0, SubblockOrder::native, 3);
-    codec->round(reinterpret_cast<std::uint8_t*>(pixels), 128, 8, 4, Numbers::floatingPoint);
+    codec->round(reinterpret_cast<std::uint8_t*>(pixels), 128, 8, 4,
+                 eZarnTextureFormatComponentType::real);
     for (const auto& pixel : pixels) {
         for (const float value : pixel) EXPECT_LE(std::abs(value), 1.31f);
     }
@@ -62,7 +64,8 @@ TEST(Rounding, AlwaysFindsRoom) {
             std::uint8_t payload[512], header;
             codec->compressSubblock(payload, header, pixels.data(), row, width, height);
             if (!codec->isOverBudget(header)) continue;
-            codec->round(pixels.data(), row, width, height, Numbers(below(3)));
+            codec->round(pixels.data(), row, width, height,
+                         eZarnTextureFormatComponentType(below(6)));
             codec->compressSubblock(payload, header, pixels.data(), row, width, height);
             ASSERT_FALSE(codec->isOverBudget(header))
                 << "format " << format << ", " << samples << " samples, " << int(width) << " x "

@@ -13,16 +13,9 @@
 #include <cstdint>
 #include <string_view>
 
-namespace Zarn {
+#include "driver/hardware/texture_layout.h"
 
-enum class eZarnTextureFormatComponentType : std::uint8_t {
-    unorm,
-    snorm,
-    uint,
-    sint,
-    real,
-    extended,  ///< range
-};
+namespace Zarn {
 
 /// What a render target holds while its tile is worked on.
 enum class RenderPixelType : std::uint8_t {

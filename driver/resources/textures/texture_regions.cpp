@@ -10,17 +10,6 @@
 
 namespace Zarn {
 
-namespace {
-
-HalvaneCompressionGen2::Numbers numbersOf(eZarnTextureFormatComponentType type) {
-    using enum eZarnTextureFormatComponentType;
-    using enum HalvaneCompressionGen2::Numbers;
-    if (type == real) return floatingPoint;
-    return type == snorm || type == sint ? withSign : withoutSign;
-}
-
-}  // namespace
-
 TextureDescription Texture::describe() const {
     TextureDescription description;
     description.width = params.width;
@@ -32,7 +21,7 @@ TextureDescription Texture::describe() const {
     description.arrayLength = params.arrayLength;
     description.sampleCount = params.sampleCount;
     description.pixelFormat = storedFormat();
-    description.numbers = numbersOf(format.componentType);
+    description.componentType = format.componentType;
     description.metadataType = params.metadataType;
     description.layout = layout;
     description.compression = params.compression;
