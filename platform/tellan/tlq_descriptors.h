@@ -42,7 +42,9 @@ public:
     std::uint64_t rotation = 0;
     std::uint64_t colorSpaceConversionMatrix = 0;  ///< 1 to 10, else none
     std::uint64_t compressionMode = TLQTextureCompressionModeDefault;
-    std::uint64_t compressionFootprint = 0;  ///< 0 lossless, 1 to 3
+    /// 1 to 3: with losses, texels take 3/4, 5/8 or half of their memory where the format and kind
+    /// of the texture allow it; else nothing is lost.
+    std::uint64_t compressionFootprint = 0;
     bool allowGPUOptimizedContents = true;
     std::uint32_t writeAccessPattern = 0;
     bool sparseTier1 = false;

@@ -381,6 +381,9 @@ TEST_F(WhatFits, WritesArriveWhateverTheFormat) {
         {{.type = TLQTextureType2DMultisample, .samples = 4}, 0},
         {{.levels = 7}, 2},  // not in the form that levels have
         {{.pixelFormat = TLQPixelFormatARGB8}, 2},
+        {{.pixelFormat = TLQPixelFormatR16F}, 3},  // losses would leave nearly nothing
+        {{.pixelFormat = TLQPixelFormatR32F, .levels = 7}, 3},
+        {{.pixelFormat = R16}, 1},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.kind.pixelFormat);

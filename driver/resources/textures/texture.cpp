@@ -505,6 +505,12 @@ std::uint32_t Texture::compressionFeedback() const {
         refuse(usage & TLQTextureUsagePixelFormatView, 0x22);
     }
     refuse(reasons == 0 && !canCodeMacroblocks(), 0x2);
+    // Of one channel with so many bits, losses would leave little more than the mean. Others know
+    // how much room there is on a surface.
+    constexpr FormatRange wideChannels[] = {{20, 25}, {53, 55}};
+    refuse(footprint() != ZarnTextureFootprint::lossless && !params.surface && !params.isShared &&
+               contains(wideChannels, storedFormat()),
+           0x2);
     return reasons == 0 ? isCompressed : reasons;
 }
 
