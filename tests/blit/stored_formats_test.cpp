@@ -557,6 +557,29 @@ TEST_P(StoredFormats, ShareASingleLossyTileWithTheCPU) {
     EXPECT_EQ(contentOf(buffer), texels);
 }
 
+/// What the components mean decides how they are rounded.
+TEST_P(StoredFormats, RoundAsTheCPUDoes) {
+    constexpr TLQRegion all{{}, {width, height, 1}};
+    for (const std::uint16_t pixelFormat : {72, 73, 115, 125}) {
+        SCOPED_TRACE(pixelFormat);
+        const Case half{pixelFormat, Storage::compressed, 3};
+        const auto first = makeTexture(half, 0), second = makeTexture(half, 0);
+        const auto row = width * formatOf(pixelFormat).bytesPerElement();
+        Bytes texels(height * row), found(texels.size());
+        std::ranges::generate(texels, std::ref(_random));
+        const auto buffer = device->newBufferWithBytes(texels.data(), texels.size(), 0);
+        first->replaceRegion(all, 0, 0, texels.data(), row, 0);
+        first->getBytes(found.data(), row, 0, all, 0, 0);
+        EXPECT_NE(found, texels);
+        run([&](auto& encoder) {
+            encoder.copyFromBuffer(buffer.get(), 0, row, texels.size(), all.size, second.get(), 0,
+                                   0, {}, 0);
+        });
+        second->getBytes(texels.data(), row, 0, all, 0, 0);
+        EXPECT_EQ(found, texels);
+    }
+}
+
 // ---- Any size and kind
 
 Ref<GantrelTellanTexture> StoredFormats::makeAnything(std::uint16_t pixelFormat) {
