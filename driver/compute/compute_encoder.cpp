@@ -52,7 +52,8 @@ bool ZarnFenworFamilyComputeContext::initWithCommandBuffer(
     if (config.passDescriptor) {
         samples = Zarn::samplesOfEncoder(config.passDescriptor->sampleBufferAttachments);
         if (config.passDescriptor->usedForRaytracingEmulation) {
-            _impl->common.barriers.countAs(TLQ4StagesAccelerationStructure);
+            _impl->common.barriers.workKindA |=
+                std::uint32_t(Zarn::WorkStage::accelerationStructure);
         }
     }
     _impl->beginComputePass();

@@ -135,8 +135,9 @@ void RenderContext::beginRenderPass() {
     open = OpenRecord();
     open.body = &common.record.newCommand<ZarnRenderCommandRec>(CommandType::render);
     common.storage.segments.back().encoder = _encoderIdentifier;
-    common.barriers.countAs(TLQRenderStagesVertex | TLQRenderStagesFragment | TLQRenderStagesTile |
-                            TLQRenderStagesObject | TLQRenderStagesMesh);
+    common.barriers.workKindA |=
+        internalStages(TLQRenderStagesVertex | TLQRenderStagesFragment | TLQRenderStagesTile |
+                       TLQRenderStagesObject | TLQRenderStagesMesh);
     vertex.forgetResidency();
     fragment.forgetResidency();
     tile.forgetResidency();

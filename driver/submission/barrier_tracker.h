@@ -41,9 +41,9 @@ struct BarrierTracker {
     };
 
     /// Applications order others by the last use of a resource, even if that had nothing to do. So
-    /// the encoder counts as work of the stages that it is there for, whatever it does. Barriers
-    /// name some of them.
-    void countAs(std::uint64_t ownStages) { workKindA |= internalStages(ownStages); }
+    /// the encoder counts as work of the stages that it is there for, beside those of what it does.
+    /// Barriers name some of them.
+    void countAs(std::uint64_t ownStages) { workKindB |= internalStages(ownStages); }
 
     /// True for the first barrier that must be visible at once: it also goes into the stream.
     bool addBackFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
@@ -60,8 +60,9 @@ struct BarrierTracker {
 
     Barrier backFacing, frontFacing;
     Barrier immediateBackFacing, immediateFrontFacing;
-    std::uint32_t workKindA = 0, workKindB = 0;  ///< `WorkStage` bits of what the record does
-    bool immediateUsed = false;                  ///< since the last record
+    std::uint32_t workKindA = 0;  ///< `WorkStage` bits of what the record does
+    std::uint32_t workKindB = 0;  ///< and of what it counts as beside that
+    bool immediateUsed = false;   ///< since the last record
 };
 
 }  // namespace Zarn

@@ -525,7 +525,8 @@ TEST_F(Dispatch, Version4TakesItsResourcesFromATable) {
     encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
     encoder->barrierAfterEncoderStages(TLQ4StagesDispatch, TLQ4StagesDispatch, 0);
     encoder->dispatchThreadgroups({2, 2, 1}, {32, 1, 1});
-    EXPECT_EQ(encoder->stages(), TLQ4StagesDispatch);
+    encoder->barrierAfterQueueStages(TLQ4StagesBlit, TLQ4StagesBlit, 0);
+    EXPECT_EQ(encoder->stages(), TLQ4StagesDispatch);  // what it does, not what it waits with
     encoder->endEncoding();
     EXPECT_EQ(stream(*commands),
               "launch grid 64x1x1 group 32x1x1\nbarrier\nlaunch grid 64x2x1 group 32x1x1\nend\n");

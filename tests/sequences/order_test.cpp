@@ -125,6 +125,7 @@ public:
     void run(std::uint32_t rounds);
     void runJoined(Pass::Kind kind);
     void runAroundIdle(Pass::Kind kind, Kind work);
+    void runBehindTrackedIdle();
 
 private:
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
@@ -543,11 +544,12 @@ void OrderedApplication::dispatch(GantrelTellanComputeCommandEncoder& encoder, c
     auto *const from = _memory[work.from].buffer.get(), *const to = _memory[work.to].buffer.get();
     const bool isBound = work.use == Work::bound && work.kind != Kind::execute;
     if (!isBound) use(encoder, work);
-    if (work.isIdle) return;
     if (work.kind == Kind::execute) {
         encoder.useResource(_arguments.get(), TLQResourceUsageRead);
-        return encoder.executeCommandsInBuffer(_memory[work.command].command.get(), {0, 1});
+        return encoder.executeCommandsInBuffer(_memory[work.command].command.get(),
+                                               {0, work.isIdle ? 0u : 1u});
     }
+    if (work.isIdle) return;
     encoder.setComputePipelineState(_mix[!isBound].get());
     encoder.setBytes(&arguments, sizeof arguments, 0);
     if (isBound) {
@@ -790,6 +792,20 @@ void OrderedApplication::runAroundIdle(Pass::Kind kind, Kind work) {
     repeatPasses();
 }
 
+/// The idle encoder waits for a resource that the kernel tracks, and another one for the encoder.
+void OrderedApplication::runBehindTrackedIdle() {
+    Work idle{Kind::execute, 3, 0, 0}, later{Kind::mixVertices, 3, 1, 7};
+    idle.command = firstCommand;
+    idle.use = Work::declared;
+    idle.isIdle = true;
+    later.use = Work::inSet;
+    later.barriersBefore = {{idle.stage(), later.stage()}};
+    _passes = {{Pass::render, true, firstTarget, {{Kind::mixVertices, 2, 3, 5}}},
+               {Pass::concurrent, false, 0, {idle}},
+               {Pass::render, false, firstTarget + 1, {later}}};
+    repeatPasses();
+}
+
 void OrderedApplication::repeatPasses() {
     for (int round = 0; round < 10; ++round) {  // the GPU takes another order in each
         for (const auto& pass : _passes) {
@@ -818,6 +834,9 @@ TEST(OrderOfJoinedEncoders, HoldsBehindTheirRecord) {
     OrderedApplication(1, false).runJoined(Pass::serial);
     OrderedApplication(1, false).runJoined(Pass::concurrent);
     OrderedApplication(1, true).runJoined(Pass::parallel);
+}
+TEST(OrderAroundIdleEncoders, HoldsBehindTrackedResources) {
+    OrderedApplication(1, false).runBehindTrackedIdle();
 }
 TEST(OrderAroundIdleEncoders, HoldsAsIfTheyWorked) {
     constexpr std::pair<Pass::Kind, Kind> cases[] = {{Pass::concurrent, Kind::mix},
