@@ -77,7 +77,9 @@ void BlitDispatchContext::openRecord() {
 }
 
 void BlitDispatchContext::endPreviousBlitCommand(const std::string& label, bool isLast) {
+    const bool draws = !_body && _common.record.isOpen();
     if (_body) endComputePass();
+    if (draws) sampleDraws();
     _lastUses = {};
     if (!_common.record.isOpen()) return;
     if (_common.commandBuffer.owner->skipRender()) _common.record.skip();
@@ -114,11 +116,17 @@ void BlitDispatchContext::takeSamples() {
     endPreviousBlitCommand({}, false);
 }
 
-/// That of the beginning is taken once.
-CounterSample BlitDispatchContext::takeSample() {
+/// An encoder that has joined since may want a sample of the end. That of the beginning is taken
+/// once.
+void BlitDispatchContext::sampleDraws() {
+    auto& record = _common.record.header();
     const auto sample = takeCounterSample(_common, _samples);
     _samples.startOfEncoderSampleIndex = TLQCounterDontSample;
-    return sample;
+    if (record.type == CommandType::fastRender) {
+        reinterpret_cast<ZarnFastRenderCommandRec*>(&record + 1)->common.counterSample = sample;
+    } else {
+        reinterpret_cast<ZarnRenderCommandRec*>(&record + 1)->tiling.counterSample = sample;
+    }
 }
 
 void BlitDispatchContext::identify(EncoderIdentification& record) const {
@@ -321,7 +329,6 @@ bool BlitDispatchContext::drawMipmaps(GantrelTellanResource& texture, const Text
 void BlitDispatchContext::finish(ZarnFastRenderCommandRec& body, GantrelTellanResource& destination,
                                  GantrelTellanResource* source) {
     identify(body.identification);
-    body.common.counterSample = takeSample();
     constexpr std::uint32_t renderRead = 4;
     use(destination, resourceUsageRenderTarget);
     if (source) use(*source, renderRead);
@@ -342,7 +349,6 @@ void BlitDispatchContext::blitICBCommon(const BlitMemory& commands, const BlitMe
 void BlitDispatchContext::finish(ZarnRenderCommandRec& points, const BlitMemory& destination,
                                  const BlitMemory& source) {
     identify(points.rendering.identification);
-    points.tiling.counterSample = takeSample();
     use(*destination.resource, usageRead | usageWrite);
     if (source.resource) use(*source.resource, usageRead);
     _common.barriers.workKindA |= std::uint32_t(_stage);

@@ -76,7 +76,7 @@ private:
     void beginComputePass();
     void endComputePass();
     void openRecord();
-    CounterSample takeSample();
+    void sampleDraws();
     void identify(EncoderIdentification& record) const;
     /// What a record that draws needs beside that. There may be no source.
     void finish(ZarnFastRenderCommandRec& body, GantrelTellanResource& destination,

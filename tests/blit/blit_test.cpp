@@ -565,6 +565,32 @@ TEST_F(BlitEncoders, SamplesAreTakenWithoutAnyWork) {
     for (int i = 0; i < 4; ++i) EXPECT_NE(times[i], 0u) << i;
 }
 
+/// Blits that draw have a record of their own, which is complete when the next encoder joins.
+TEST_F(BlitEncoders, SamplesAreTakenBehindDrawnMipmaps) {
+    const auto descriptor = platform::make<TLQCounterSampleBufferDescriptor>();
+    descriptor->counterSet = device->counterSets().front();
+    descriptor->sampleCount = 1;
+    const auto samples = device->newCounterSampleBufferWithDescriptor(descriptor.get());
+    const auto image = platform::make<TLQTextureDescriptor>();
+    image->width = image->height = 64;
+    image->pixelFormat = TLQPixelFormatRGBA8;
+    image->mipmapLevelCount = 3;
+    image->usage = TLQTextureUsageShaderRead | TLQTextureUsageRenderTarget;
+    const auto texture = device->newTextureWithDescriptor(image.get());
+    const auto commands = queue->commandBuffer();
+    const auto mipmaps = commands->blitCommandEncoder();
+    mipmaps->generateMipmapsForTexture(texture.get());
+    mipmaps->endEncoding();
+    const auto pass = platform::make<TLQBlitPassDescriptor>();
+    pass->sampleBufferAttachments[0] = {samples, TLQCounterDontSample, 0};
+    commands->blitCommandEncoderWithDescriptor(pass.get())->endEncoding();
+    commands->commit();
+    commands->waitUntilCompleted();
+    const auto data = samples->resolveCounterRange({0, 1});
+    ASSERT_TRUE(data);
+    EXPECT_NE(platform::gpu::read<std::uint64_t>(data->bytes()), 0u);
+}
+
 TEST_F(BlitEncoders, HeapsOfCountersAreResolvedBehindTheirTimestamps) {
     const auto memory = device->newBufferWithLength(64, 0);
     auto& time = *static_cast<std::uint64_t*>(memory->contents());
