@@ -281,7 +281,10 @@ void ZarnFenworFamilyCommandQueue_tlqnext::copyTextureMappingsFromTexture(
     std::lock_guard guard(_mappingLock);
     _lastCommittedCommandBuffer = nullptr;
     _lastCommittedCommandBufferGeneration = 0;
-    if (from.hasPageTable()) {
+    if (count == 0) {  // for the order, as above
+        writeMapping(Zarn::KernelCommand::copySparseMapping, source->_res.info.resourceID,
+                     destination->_res.info.resourceID, {}, __func__);
+    } else if (from.hasPageTable()) {
         if (auto* const encoder = mappingEncoder()) {
             encoder->copyTextureMappingsFromTexture(source, destination, operations, count);
         }

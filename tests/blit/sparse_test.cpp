@@ -642,13 +642,14 @@ TEST_F(SparsePagesTest, QueuesMapInOrderWithTheirWork) {
 /// Whoever waits for a change of pages waits for what was committed before it, even if there was
 /// nothing to change.
 TEST_F(SparsePagesTest, MappingsWithNothingToDoKeepTheOrder) {
-    constexpr std::uint64_t rounds = 40, bytes = 16;
+    constexpr std::uint64_t rounds = 100, bytes = 16;
     const auto heap = newHeap(1, TLQHeapTypePlacement);
-    const auto texture = newTexture({side, side});
+    const auto color = newTexture({side, side});
+    const auto depth = newTexture({side, side, 1, 1, 1, TLQPixelFormatDepth32});
     const auto buffer = device->newBufferWithLength(pageBytes, TLQResourceOptionsStorageModePrivate,
                                                     TLQSparsePageSize16);
     const auto target = device->newBufferWithLength(rounds * bytes, 0);
-    ASSERT_TRUE(texture && buffer && target);
+    ASSERT_TRUE(color && depth && buffer && target);
     const auto queue = device->newTLQ4CommandQueue();
     const auto resident = device->newResidencySetWithDescriptor(nullptr);
     resident->addAllocation(target.get());
@@ -666,13 +667,18 @@ TEST_F(SparsePagesTest, MappingsWithNothingToDoKeepTheOrder) {
         queue->commit(buffers, 1);
     };
     const TLQ4TextureMappingOperation noPages{};
+    const TLQ4TextureMappingCopy noCopies{};
     const TLQ4BufferMappingOperation noBytes{};
     for (std::uint64_t round = 0; round < rounds; ++round) {
+        const auto kind = round % 5, count = round / 5 % 2;
+        auto* const texture = (kind % 2 ? depth : color).get();
         fill(round, 1);
-        if (round % 2) {
-            queue->updateTextureMappings(texture.get(), heap.get(), &noPages, round / 2 % 2);
+        if (kind == 0) {
+            queue->updateBufferMappings(buffer.get(), heap.get(), &noBytes, count);
+        } else if (kind <= 2) {
+            queue->updateTextureMappings(texture, heap.get(), &noPages, count);
         } else {
-            queue->updateBufferMappings(buffer.get(), heap.get(), &noBytes, round / 2 % 2);
+            queue->copyTextureMappingsFromTexture(texture, texture, &noCopies, count);
         }
         fill(round, 2);
     }
