@@ -255,6 +255,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::internalResolveCounterHeap(
         return fail(__func__, "The heap has no such samples");
     }
     if (buffer && !reaches(buffer, address - buffer->gpuAddress(), size)) return;
+    _impl->takePartAs(WorkStage::blit);  // whatever there is to copy
     auto* const source = static_cast<ZarnTimestampCounterHeap*>(heap)->buffer();
     kernels().copySamples({buffer, address}, {source, source->gpuAddress() + offset}, size);
     _impl->markCounterHeapResolve();

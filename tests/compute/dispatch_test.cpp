@@ -768,6 +768,9 @@ TEST_F(Dispatch, EncodersWithNothingToDoCountForBarriers) {
     plain->pixelFormat = TLQPixelFormatRGBA8;
     plain->compressionMode = TLQTextureCompressionModeNever;
     const auto texture = device->newTextureWithDescriptor(plain.get());
+    const auto samples = platform::make<TLQCounterHeapDescriptor>();
+    samples->entryCount = 1;
+    const auto counters = device->newCounterHeapWithDescriptor(samples.get());
     const auto fence = device->newFence();
     const auto other = kernel({.name = "other work"});
     using Encoder = GantrelTellan4ComputeCommandEncoder;
@@ -776,6 +779,10 @@ TEST_F(Dispatch, EncodersWithNothingToDoCountForBarriers) {
         [&](Encoder& encoder) { encoder.optimizeContentsForGPUAccess(texture.get()); },
         [&](Encoder& encoder) { encoder.fillBuffer(buffer.get(), {}, 1); },
         [&](Encoder& encoder) { encoder.copyFromBuffer(buffer.get(), 0, buffer.get(), 0, 0); },
+        [&](Encoder& encoder) {
+            static_cast<ComputeEncoderNext&>(encoder).internalResolveCounterHeap(
+                counters.get(), 0, 0, buffer->gpuAddress(), buffer.get());
+        },
         [&](Encoder& encoder) {
             encoder.barrierAfterQueueStages(TLQ4StagesDispatch, TLQ4StagesBlit, 0);
             encoder.setComputePipelineState(other.get());
