@@ -152,7 +152,8 @@ TEST_F(WhatFits, Surfaces) {
     }
 }
 
-/// The CPU and blits find all slices of a cube, so it is made all the same.
+/// The CPU and blits find all slices of a cube, so it is made all the same. Views of it say no
+/// more.
 TEST_F(WhatFits, ProgramsMissSlicesInRows) {
     const auto surface = Panesh::make(
         {.sliceCount = 6, .planes = {{.width = 64, .height = 64, .bytesPerRow = 256}}});
@@ -169,7 +170,9 @@ TEST_F(WhatFits, ProgramsMissSlicesInRows) {
         const TLQReportCollector collector;
         auto descriptor = describe(kind);
         descriptor->usage = usage;
-        EXPECT_TRUE(device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0));
+        const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+        ASSERT_TRUE(texture);
+        EXPECT_TRUE(texture->newTextureViewWithPixelFormat(texture->pixelFormat()));
         EXPECT_EQ(collector.reports().size(), reports) << kind.type << ", " << usage;
     }
 }

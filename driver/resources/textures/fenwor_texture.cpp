@@ -398,7 +398,8 @@ bool ZarnFenworFamilyTexture::validateBufferTextureWithSize(std::uint64_t size) 
 // ---- The finished texture
 
 bool ZarnFenworFamilyTexture::finalizeTextureCreation() {
-    if (hidesSlices(*_impl)) {
+    const auto* const parent = static_cast<const ZarnFenworFamilyTexture*>(parentTexture());
+    if (hidesSlices(*_impl) && !(parent && hidesSlices(*parent->_impl))) {
         TLQReportFailure(0, "newTexture",
                          "In rows, programs find only the first slice of a cube or 1D array: each "
                          "of the others needs a view of its own");
