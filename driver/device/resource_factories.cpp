@@ -39,7 +39,11 @@ Ref<GantrelTellanBuffer> handOut(Ref<ZarnFenworFamilyBuffer> buffer, bool initia
 
 /// The same buffer with a copy of the bytes; none when the CPU cannot reach its memory.
 Ref<GantrelTellanBuffer> filled(Ref<GantrelTellanBuffer> buffer, const void* bytes) {
-    if (!buffer || !buffer->contents()) return nullptr;
+    if (!buffer) return nullptr;
+    if (!buffer->contents()) {
+        TLQReportFailure(0, "newBuffer", "The CPU cannot copy anything to private memory");
+        return nullptr;
+    }
     std::copy_n(static_cast<const std::uint8_t*>(bytes), buffer->length(),
                 static_cast<std::uint8_t*>(buffer->contents()));
     return buffer;

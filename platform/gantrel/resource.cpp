@@ -243,9 +243,15 @@ bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device,
                                          std::uint64_t addressRangeCount, std::uint64_t length,
                                          std::uint64_t options, std::uint64_t gpuAddress,
                                          const GantrelResourceArgs&) {
-    return gpuAddress == 0 &&
-           finish(device, GantrelAliasRanges(addressRanges, addressRangeCount, length), length,
-                  options);
+    if (gpuAddress) return false;
+    auto memory = GantrelAliasRanges(addressRanges, addressRangeCount, length);
+    if (!memory) {
+        TLQReportFailure(0, "newBuffer",
+                         "The address ranges have to be whole pages of GPU memory, and together as "
+                         "long as the buffer");
+        return false;
+    }
+    return finish(device, std::move(memory), length, options);
 }
 
 bool GantrelTellanBuffer::initWithHeap(GantrelTellanHeap* heap, GantrelTellanResource* resource,

@@ -114,6 +114,14 @@ TEST_F(Factories, MakeNothingWithoutWhatTheyNeed) {
     // Nor what there is no place for.
     refuses(device->newBufferWithLength(1ull << 50, 0));
     refuses(device->newBufferWithLength(~0ull, 0));
+    const std::vector<char> bytes(100000);
+    refuses(device->newBufferWithBytes(bytes.data(), bytes.size(),
+                                       TLQResourceOptionsStorageModePrivate));
+    TLQBufferDescriptor ofHalfAPage;
+    ofHalfAPage.length = buffer->length() / 2;
+    ofHalfAPage.addressRanges = make<TLQAddressRanges>(
+        std::vector<TLQ4BufferRange>{{buffer->gpuAddress() + 256, ofHalfAPage.length}});
+    refuses(device->newBufferWithDescriptor(&ofHalfAPage));
     refuses(buffer->newTextureWithDescriptor(&ofTexture, 8192, 16));
     refuses(texture->newCompressedTextureViewWithPixelFormat(TLQPixelFormatRGBA32UI,
                                                              TLQTextureType2D, 0, 0));
