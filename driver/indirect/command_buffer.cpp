@@ -371,8 +371,13 @@ bool ZarnFenworFamilyIndirectCommandBuffer::initWithDevice(
     std::uint64_t maxCommandCount, std::uint64_t options) {
     // Records name their places in 32 bits.
     constexpr std::uint64_t most = std::numeric_limits<std::uint32_t>::max();
-    if (!descriptor || maxCommandCount > most || !Zarn::hasSaneBindCounts(*descriptor))
+    const auto refuse = [] {
+        TLQReportFailure(0, "newIndirectCommandBuffer",
+                         "There is no room for so many commands or bindings");
         return false;
+    };
+    if (!descriptor) return false;
+    if (maxCommandCount > most || !Zarn::hasSaneBindCounts(*descriptor)) return refuse();
     using Zarn::TelemetryFeature;
     device->telemetry().use(TelemetryFeature::IndirectCommandBuffer);
     const auto count = std::uint32_t(maxCommandCount);
@@ -390,7 +395,7 @@ bool ZarnFenworFamilyIndirectCommandBuffer::initWithDevice(
         }
     }
     size = Zarn::roundUp(size, platform::pageSize);
-    if (size > most) return false;
+    if (size > most) return refuse();
 
     const bool executable = !(options & TLQResourceOptionsNotExecutable);
     GantrelResourceArgs arguments;

@@ -123,6 +123,13 @@ TEST_F(Factories, MakeNothingWithoutWhatTheyNeed) {
         std::vector<TLQ4BufferRange>{{buffer->gpuAddress() + 256, ofHalfAPage.length}});
     refuses(device->newBufferWithDescriptor(&ofHalfAPage));
     refuses(buffer->newTextureWithDescriptor(&ofTexture, 8192, 16));
+    TLQTextureDescriptor ofPages = ofTexture;
+    ofPages.resourceOptions = TLQResourceOptionsStorageModeMemoryless;
+    ofPages.placementSparsePageSize = TLQSparsePageSize16;
+    refuses(device->newTextureWithDescriptor(&ofPages));
+    TLQIndirectCommandBufferDescriptor ofDraws;
+    refuses(device->newIndirectCommandBufferWithDescriptor(&ofDraws, 1ull << 31, 0));
+    refuses(device->newIndirectCommandBufferWithDescriptor(&ofDraws, 1ull << 32, 0));
     refuses(texture->newCompressedTextureViewWithPixelFormat(TLQPixelFormatRGBA32UI,
                                                              TLQTextureType2D, 0, 0));
     refuses(heap->newAccelerationStructureWithSize(1024));

@@ -172,10 +172,8 @@ bool ZarnFenworFamilyTexture::initWithoutMemory(GantrelTellanDevice* device,
 bool ZarnFenworFamilyTexture::initSparseWithDevice(GantrelTellanDevice* device,
                                                    TLQTextureDescriptor* descriptor,
                                                    std::uint32_t sparsePageBytes) {
-    if (isMemorylessDescriptor(*descriptor) ||
-        !initImpl(device, descriptor, {.sparsePageBytes = sparsePageBytes})) {
-        return false;
-    }
+    if (isMemorylessDescriptor(*descriptor)) return refuse("Without memory, it has no pages");
+    if (!initImpl(device, descriptor, {.sparsePageBytes = sparsePageBytes})) return false;
     if (_impl->sparseTier == Zarn::SparseTier::pageTable) {
         // Even where the CPU has no business in the pages, their table is the driver's.
         const auto described = mappedForCPU(*descriptor);
