@@ -455,13 +455,14 @@ TEST_P(StoredFormats, KeepTheirTexelsAsDepth) {
 TEST_P(StoredFormats, KeepTheirTexelsInSmallLevels) {
     constexpr std::uint64_t side = 64, levels = 5;
     constexpr struct {
-        std::uint64_t otherFormat, footprint, firstLevel;  // one that loses nothing
-    } cases[] = {{TLQPixelFormatYCBCR8A8_444_1PLANE, 0, 0}, {TLQPixelFormatR11FG11FB10F, 3, 3}};
+        std::uint64_t format, otherFormat, footprint, firstLevel;  // one that loses nothing
+    } cases[] = {{TLQPixelFormatR32UI, TLQPixelFormatYCBCR8A8_444_1PLANE, 0, 0},
+                 {TLQPixelFormatRGBA8UI, TLQPixelFormatR11FG11FB10F, 3, 3}};
     for (const auto& c : cases) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         descriptor->width = descriptor->height = side;
         descriptor->mipmapLevelCount = levels;
-        descriptor->pixelFormat = TLQPixelFormatR32UI;
+        descriptor->pixelFormat = c.format;
         descriptor->compressionFootprint = c.footprint;
         const auto texture = device->newTextureWithDescriptor(descriptor.get());
         descriptor->pixelFormat = c.otherFormat;
