@@ -7,11 +7,11 @@
 #include "platform/tellan/tlq_types.h"
 
 class GantrelTellanFence;
-class _TLQHeap;
 class GantrelTellanIndirectCommandBuffer;
 class GantrelTellanResource;
 class GantrelTellanTensor;
 class TLQCounterSampleBuffer;
+class _TLQHeap;
 
 // The parameters of a default body are there for its reader.
 #pragma GCC diagnostic push

@@ -36,7 +36,6 @@ class GantrelTellanCommandQueue;
 class GantrelTellanDevice;
 class GantrelTellanEvent;
 class GantrelTellanFence;
-class _TLQHeap;
 class GantrelTellanResidencySet;
 class GantrelTellanTexture;
 class TLQAccelerationStructurePassDescriptor;
@@ -48,6 +47,7 @@ class TLQCounterHeap;
 class TLQRenderPassDescriptor;
 class TLQResourceGroup;
 class TLQResourceStatePassDescriptor;
+class _TLQHeap;
 
 enum TLQCommandBufferStatus : std::uint64_t {
     TLQCommandBufferStatusEncoding,
@@ -550,8 +550,9 @@ public:
     virtual void commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count);
     virtual void commit(GantrelTellan4CommandBuffer* const* buffers, std::uint64_t count,
                         platform::Object* options);
-    // Pages change between the work that was committed before and what is committed later. Their
-    // memory comes from a placement heap.
+
+    // These change pages of sparse resources, between the work that was committed before and what
+    // is committed later. The memory of the pages comes from a placement heap.
 
     virtual void updateTextureMappings(GantrelTellanTexture* /*texture*/, _TLQHeap* /*heap*/,
                                        const TLQ4TextureMappingOperation* /*operations*/,
@@ -564,6 +565,8 @@ public:
                                                 std::uint64_t /*count*/) {
         notSupported(__func__);
     }
+    void updateBufferMappings(GantrelTellanBuffer* buffer, _TLQHeap* heap,
+                              const TLQ4BufferMappingOperation* operations, std::uint64_t count);
 
     /// What one commit leaves behind for the application.
     Ref<platform::Object> preCommit(GantrelTellan4CommandBuffer* const* buffers,
@@ -579,9 +582,6 @@ public:
     void addResidencySet(GantrelTellanResidencySet* residencySet);
     void removeResidencySet(GantrelTellanResidencySet* residencySet);
     void addInternalResidencySet(GantrelTellanResidencySet* residencySet);
-    /// The same for buffers, in their sparse pages.
-    void updateBufferMappings(GantrelTellanBuffer* buffer, _TLQHeap* heap,
-                              const TLQ4BufferMappingOperation* operations, std::uint64_t count);
 
     /// Makes `_mappingCommandBuffer`, already begun.
     void allocateMappingCommandBuffer();

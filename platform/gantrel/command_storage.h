@@ -85,7 +85,8 @@ struct GantrelTellanCommandBufferStorage : platform::Object, platform::RecycledM
         std::uint8_t *cpuBase = nullptr, *cpuEnd = nullptr, *position = nullptr;
         GantrelTellanResource* resource = nullptr;  ///< none until the pool's first use
         /// Clearing begins here. Many blocks begin with room for what a GPU saves when it is
-        /// interrupted; this one never is, and to clear that would take longer than the rest.
+        /// interrupted. The one here never is, and clearing that room would take longer than all
+        /// the rest.
         std::uint8_t* firstWritten = nullptr;
         std::size_t number = 0;  ///< of the used blocks
 

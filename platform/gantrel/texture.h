@@ -116,9 +116,9 @@ public:
     virtual std::uint64_t tailSizeInBytes() const { return notSupported(__func__); }
     virtual std::uint64_t firstMipmapInTail() const { return notSupported(__func__); }
     virtual std::uint64_t compressionFeedback() const { return notSupported(__func__); }
-    /// False for every texture. Even so, the next one makes the levels of formats with 8 bits a
-    /// channel; others stay as they are.
+    /// False for every texture, whatever the next function can do.
     virtual bool canGenerateMipmapLevels() const { return notSupported(__func__); }
+    /// On the CPU, of formats with 8 bits a channel. Levels of others stay as they are.
     virtual void generateMipmapLevel(std::uint64_t level, std::uint64_t slice);
 
     virtual void getBytes(void* bytes, std::uint64_t bytesPerRow, std::uint64_t bytesPerImage,

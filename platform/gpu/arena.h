@@ -35,7 +35,8 @@ public:
     /// The low zone's memory appears a second time this far above itself.
     static constexpr std::uint64_t windowOffset = Zarn::codeWindow;
 
-    /// Whether the limits of this process leave room for one. Without that, it ends the process.
+    /// Whether the limits of this process leave room for an arena. The constructor ends a process
+    /// that has none.
     static bool isAllowed();
 
     Arena();

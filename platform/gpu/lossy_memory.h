@@ -8,9 +8,8 @@
 namespace platform::gpu {
 
 struct LossyTexture {
-    /// Of the memory: the texels of all slices, then their headers. 0: of a surface, which may be
-    /// larger.
-    std::uint64_t start, size;
+    std::uint64_t start;  ///< of the texels of all slices, which their headers follow
+    std::uint64_t size;   ///< of both; 0 on a surface, which may be larger
     std::uint64_t width, height, slices;
     std::uint32_t footprint;  ///< 1 to 3
 };
@@ -26,7 +25,7 @@ struct SeenTexture {
 };
 /// Whether it is such a texture, or a part of one. Others may share the memory.
 bool isLossy(const SeenTexture& texture);
-/// Of a texture that begins there; 0 for none.
+/// Of the noted texture that begins there; 0 for none.
 std::uint32_t footprintAt(std::uint64_t texels);
 
 }  // namespace platform::gpu

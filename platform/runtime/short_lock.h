@@ -1,6 +1,6 @@
 /// A lock for a few instructions where others hardly ever come by: half the price of a mutex. Who
-/// does meet somebody lets him run, and sleeps if that does not help: a thread that goes before all
-/// others of its processor never lets them run otherwise.
+/// does meet somebody lets him run, and sleeps if that does not help: nothing else makes room for a
+/// thread of lower priority.
 #pragma once
 
 #include <sched.h>

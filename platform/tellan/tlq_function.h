@@ -93,8 +93,8 @@ struct FunctionDescription {
     /// Vertex functions find the first vertex, or what is added to indices, in buffer 44, and the
     /// first instance in buffer 45.
     std::vector<std::uint32_t> buffers = {}, textures = {}, writtenTextures = {}, samplers = {};
-    /// Those of `buffers` that it never writes. The others count as written, also by `setBytes`:
-    /// encoders share that memory, so they run in order even where a fence is missing.
+    /// Those of `buffers` that it never writes. The others count as written, even if `setBytes`
+    /// filled them: encoders share that memory, so they run in order also where a fence is missing.
     std::vector<std::uint32_t> readOnlyBuffers = {};
     std::vector<ArgumentBuffer> argumentBuffers = {};
     /// Of object and mesh functions, first `Zarn::meshDrawValue`: see platform/gpu/mesh_kernels.h.

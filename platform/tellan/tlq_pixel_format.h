@@ -1,4 +1,4 @@
-/// The formats of textures and of the targets of passes. There are no textures of other numbers.
+/// The formats of textures and of the targets of passes; there are no others.
 #pragma once
 
 #include <cstdint>
@@ -99,7 +99,7 @@ enum TLQPixelFormat : std::uint64_t {
     TLQPixelFormatXRRGB10       = 554,
     TLQPixelFormatXRSRGB10      = 555,
 
-    // Depth and stencil
+    // Depth and stencil; those with View show the stencil of a texture that has both
     TLQPixelFormatDepth16             = 250,
     TLQPixelFormatDepth32             = 252,
     TLQPixelFormatStencil8            = 253,

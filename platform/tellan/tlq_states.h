@@ -159,7 +159,8 @@ public:
     virtual void invalidateCounterRange(TLQRange range) { notSupported(__func__); }
 };
 
-class TLQResourceGroup : public platform::Object {  ///< holds none of less than 129 bytes
+/// Holds no resource of less than 129 bytes.
+class TLQResourceGroup : public platform::Object {
 public:
     virtual bool containsResource(platform::Object* resource) { return notSupported(__func__); }
 };

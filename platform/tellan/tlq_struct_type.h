@@ -14,7 +14,7 @@ class TLQStructType;
 
 /// An argument by itself: a resource, or constant data.
 struct TLQArgument {
-    std::uint64_t type = TLQArgumentTypeBuffer;  ///< no `TLQDataType`: that would get no room
+    std::uint64_t type = TLQArgumentTypeBuffer;  ///< never a `TLQDataType`
     std::uint64_t indirectConstantDataType = TLQDataTypeNone;
     std::uint64_t indirectConstantDataSize = 0, indirectConstantAlignment = 1;
 

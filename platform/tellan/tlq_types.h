@@ -242,8 +242,8 @@ enum TLQHeapType : std::uint64_t { TLQHeapTypeAutomatic, TLQHeapTypePlacement, T
 
 enum TLQTextureCompressionMode : std::uint64_t {
     TLQTextureCompressionModeDefault,
-    /// Also by channels that views do not have: programs then misread it through such a view,
-    /// whatever the usage says.
+    /// Also where the usage allows views of other formats. Through views with other channels,
+    /// programs misread the texture.
     TLQTextureCompressionModeAlways,
     TLQTextureCompressionModeNever,
 };
