@@ -1,7 +1,6 @@
 #include "host/programs/gpu_image.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 #include "driver/common/bits.h"
@@ -270,8 +269,7 @@ void GpuImage::measureTiles(const Words& words) {
     const auto across = words.extent + 1;
     // Bytes have tiles of either size, and normalized ones a code for each. What other bytes have
     // shows in wide textures by the number of tiles, and in compressed ones by their room.
-    constexpr std::uint64_t alpha8 = TLQPixelFormatA8, red8 = TLQPixelFormatR8, twoBytes = 33,
-                            largeTile = 32, leastBytes = 512;
+    constexpr std::uint64_t largeTile = 32, leastBytes = 512;
     constexpr std::uint8_t codeOfSmallTiles = 0, number16InSmallTiles = 9;
     const auto largeTiles = across * divideUp(words.height, largeTile);
     const bool hasSmallTiles =
@@ -279,10 +277,12 @@ void GpuImage::measureTiles(const Words& words) {
             ? _format->code == codeOfSmallTiles
             : divideUp(words.width, largeTile) < across ||
                   (_metadata && _metadata - _address < largeTiles * leastBytes);
-    if (_texture.bytesPerElement == 1) _texture.pixelFormat = hasSmallTiles ? alpha8 : red8;
-    // Normalized numbers of 16 bits have a code for each size, too.
+    if (_texture.bytesPerElement == 1) {
+        _texture.pixelFormat = hasSmallTiles ? TLQPixelFormatA8 : TLQPixelFormatR8;
+    }
+    // Normalized numbers of 16 bits have a code for each size, too. Two bytes have small tiles.
     if (_format->type == ComponentType::unorm && _format->code == number16InSmallTiles) {
-        _texture.pixelFormat = twoBytes;
+        _texture.pixelFormat = TLQPixelFormatRG8UI;
     }
     const auto tiles = interchangeTiles(_texture);
     std::uint32_t footprint = 0;
@@ -317,23 +317,25 @@ void GpuImage::measureLevels(const Words& words) {
             ++compressed;
         }
     }
-    const auto levelBytesOf = [](const TextureDescription& texture) {
-        return levelsOf(texture).offsetOf(texture.levelCount);
-    };
-    const auto alignment = words.hasAlignedLayers ? kTileBytes : smallestAlignment;
-    _sliceBytes = roundUp(levelBytesOf(_texture), alignment);
-    if (!_metadata || words.pageBytes != 0) return;
+    const auto bytes = levelsOf(_texture).offsetOf(_texture.levelCount);
+    _sliceBytes = roundUp(bytes, words.hasAlignedLayers ? kTileBytes : smallestAlignment);
+    if (_metadata && words.pageBytes == 0) noticeLosses(words);
+}
+
+/// With losses, the levels are shorter, and so are the slices.
+void GpuImage::noticeLosses(const Words& words) {
     auto lossy = _texture;
     lossy.compression.set<ZarnTextureCompressionSettings::Footprint>(
         nativeFootprint(_texture.pixelFormat));
-    const auto lossyBytes = levelBytesOf(lossy);
-    const bool isLarge = lossyBytes >= kTileBytes;
-    if (words.hasAlignedLayers && !isLarge) return;  // no others are aligned
+    const auto bytes = levelsOf(lossy).offsetOf(lossy.levelCount);
+    const bool canBeAligned = bytes >= kTileBytes;
+    if (words.hasAlignedLayers && !canBeAligned) return;
+    const auto plain = roundUp(bytes, smallestAlignment);
+    const auto aligned = canBeAligned ? roundUp(bytes, kTileBytes) : plain;
     if (platform::gpu::isLossy(
-            {_address, _metadata, words.width, words.height, roundUp(lossyBytes, smallestAlignment),
-             roundUp(lossyBytes, isLarge ? kTileBytes : smallestAlignment), _headerSliceBytes})) {
+            {_address, _metadata, words.width, words.height, plain, aligned, _headerSliceBytes})) {
         _texture = lossy;
-        _sliceBytes = roundUp(lossyBytes, alignment);
+        _sliceBytes = words.hasAlignedLayers ? aligned : plain;
     }
 }
 

@@ -61,6 +61,7 @@ private:
     }
     void measureTiles(const Words& words);
     void measureLevels(const Words& words);
+    void noticeLosses(const Words& words);
     void usePages(std::uint32_t pageBytes);
     Zarn::TextureDescription describe(std::uint32_t slice) const;
     std::uint8_t* bytes(std::uint64_t address, std::uint64_t size,
