@@ -1,7 +1,6 @@
 #include "driver/blit/hardware_blits.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "driver/blit/downsample.h"
 #include "driver/blit/hardware_launch.h"

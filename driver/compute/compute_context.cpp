@@ -18,7 +18,6 @@
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
-#include "platform/runtime/log.h"
 
 namespace Zarn {
 namespace {

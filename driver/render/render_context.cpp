@@ -13,7 +13,6 @@
 #include "driver/submission/pool_configurations.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
-#include "platform/runtime/log.h"
 
 namespace Zarn {
 namespace {

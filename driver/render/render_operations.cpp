@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "driver/common/bits.h"
-#include "driver/common/log.h"
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"

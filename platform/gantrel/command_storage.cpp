@@ -1,7 +1,6 @@
 #include "platform/gantrel/command_storage.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 #include <span>
 #include <utility>

@@ -1,6 +1,6 @@
 /// What fits: textures that would reach beyond their memory are refused, however they are made, and
 /// nothing that an application writes is lost without a word.
-#include <cstring>
+#include <cmath>
 
 #include "driver/resources/resource_heap.h"
 #include "driver/resources/textures/compression_metadata.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/tellan/tlq_types.h"
+#include "platform/tellan/tlq_pixel_format.h"
 
 namespace Zarn {
 namespace {
