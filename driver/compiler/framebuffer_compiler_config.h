@@ -23,9 +23,12 @@ struct TileMemoryLayout {
     std::uint32_t packedTargets = 0;        ///< a bit for each that is stored as another format
 };
 
-/// The colour targets of a pass, or those that a pipeline writes to, as applications describe them:
-/// 16 * pixel format + samples. 0: there is none, or it is chosen later.
+/// The colour targets of a pass, or those that a pipeline writes to, as applications describe them.
+/// 0: there is none, or it is chosen later.
 using ColorTargets = std::array<std::uint16_t, 8>;
+constexpr std::uint16_t colorTarget(std::uint64_t pixelFormat, std::uint32_t samples) {
+    return std::uint16_t(16 * pixelFormat + samples);
+}
 /// Whether both have a target, and not the same. Asked for each pipeline that is bound, so it is
 /// written for vectors.
 inline bool contradict(const ColorTargets& a, const ColorTargets& b) {

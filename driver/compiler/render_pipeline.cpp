@@ -131,7 +131,7 @@ ColorTargets colorTargetsOf(const RenderPipeline& pipeline) {
             attachment.writeMask == TLQColorWriteMaskNone) {
             continue;
         }
-        targets[i] = std::uint16_t(16 * format + std::max(pipeline.sampleCount, 1u));
+        targets[i] = colorTarget(format, std::max(pipeline.sampleCount, 1u));
     }
     return targets;
 }

@@ -157,8 +157,8 @@ ColorTargets colorTargetsOf(const FramebufferDriverConfig& config) {
     for (std::size_t i = 0; i < targets.size(); ++i) {
         const auto* const texture = config.attachments[i].image.texture;
         if (!texture) continue;
-        targets[i] = std::uint16_t(16 * texture->params.pixelFormat +
-                                   config.compilerConfig.rasterSampleCount);
+        targets[i] =
+            colorTarget(texture->params.pixelFormat, config.compilerConfig.rasterSampleCount);
     }
     return targets;
 }
