@@ -72,6 +72,7 @@ public:
         const bool isThere = !impl.isVolume() || slice < impl.levelSize(level).depth;
         return isThere ? pagesCountedInTail(size, level) : 0;
     }
+    /// From the place's level on.
     std::uint64_t pagesInTail(std::uint64_t slice) const {
         std::uint64_t pages = 0;
         for (auto i = level; i <= lastLevel(); ++i) pages += pagesInTail(i, slice);
@@ -230,8 +231,8 @@ void Planner::add(std::uint32_t level, std::uint64_t depthSlice, std::uint64_t s
     push(request);
 }
 
-/// Each slice that is meant has the run. One that is longer than their tails goes on in the next
-/// slices of a volume.
+/// The run is counted anew along the tail of each slice of the region. In a volume, one that is
+/// longer than these tails goes on in the next slices.
 void Planner::addRunInTail() {
     const auto meant = _source.slices(_source.level, _source.origin.z, _command.size.depth);
     const auto all = _source.slices(_source.level, 0, ~0ull);
@@ -267,8 +268,8 @@ void Planner::mapRunInTail(std::uint64_t slice, const SparseRange& run) {
     _heapPages += run.size();
 }
 
-/// The pages of the whole tail follow each other in the table. `start`: pages of slices before that
-/// count in front of them.
+/// The pages of the whole tail follow each other in the table. `start`: how many pages of earlier
+/// slices the run counts in front of them.
 void Planner::copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice, const SparseRange& from,
                             std::uint64_t start) {
     const auto slices =

@@ -320,7 +320,7 @@ private:
     const unsigned _last;                                  // expectation that the channels can have
     const unsigned _dropped = _traits.lane == 32 ? 8 : 0;  // last bits, which rows have no room for
     const int _exponentShift = _dropped ? 7 : 12;
-    std::uint64_t _turned[4];
+    std::uint64_t _turned[4];  // bits of channels that are stored the other way round
     Row _wanted[kPositions] = {}, _look[kPositions], _expected[kExpectations][kPositions];
     Row _highest = Row{} + 1, _scale = Row{} + 1;
     Regions _losses[4][33];  // of channels by width; each region's row has one for each expectation

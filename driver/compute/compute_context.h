@@ -289,7 +289,7 @@ private:
     GantrelTellanResource* _suspendedStream = nullptr;  ///< where the last record's stream ended
     bool _programIsResident = false;
     bool _dispatched = false;  ///< in the open record
-    bool _takesPart = false;   ///< without any work of that stage
+    bool _takesPart = false;   ///< in the order of a stage of which it has no work
     bool _buildsTrees = false;
     bool _lacksRoom = false;                         ///< the same
     bool _cacheFlush = false;                        ///< the next barrier also flushes

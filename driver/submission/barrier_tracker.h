@@ -40,9 +40,9 @@ struct BarrierTracker {
         }
     };
 
-    /// Applications order others by the last use of a resource, even if that had nothing to do. So
-    /// the encoder counts as work of the stages that it is there for, beside those of what it does.
-    /// Barriers name some of them.
+    /// Applications order work by the last use of a resource, even if that had nothing to do. So an
+    /// encoder counts as work of all stages that it is there for, beside those of what it does. Its
+    /// barriers and fences may name more of them.
     void countAs(std::uint64_t ownStages) { workKindB |= internalStages(ownStages); }
 
     /// True for the first barrier that must be visible at once: it also goes into the stream.

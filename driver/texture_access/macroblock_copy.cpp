@@ -135,6 +135,7 @@ void MacroblockCopier::roundLost(const Macroblock& macroblock, std::size_t pitch
     const Macroblock rounded{tile.bytes.data(), macroblock.payload, macroblock.headers};
     _codec.compressMacroblocks({&rounded, 1}, tile.pitch, width, height);
 }
+
 void MacroblockCopier::decode(const MacroblockPart& part, std::uint8_t* pixels,
                               std::size_t pitch) const {
     const Macroblock one{pixels, part.payloads, part.headers};

@@ -12,7 +12,6 @@
 #include <fstream>
 #include <iterator>
 #include <map>
-#include <utility>
 #include <vector>
 
 #include "platform/gpu/allocation_records.h"
@@ -55,7 +54,7 @@ constexpr auto largestKept = SharedRanges::largestSpare;
 /// When so much of what waited was kept on, all free memory goes back to the system.
 constexpr std::uint64_t keptLimit = 64 << 20;
 
-/// A stretch of memory of which is noted whether it was ever shown by a reservation.
+/// A stretch of memory of which is noted whether reservations may show something of it.
 constexpr std::uint64_t noteBytes = 1 << 20;
 
 /// A quarter of the mappings that the system lets a process have is for everything else.
@@ -124,19 +123,19 @@ struct Arena::State {
     /// it in the same way, free or not: the system lets a process have so many mappings only, and
     /// neighbours share one.
     void mapNothing(std::uint64_t address, std::uint64_t size) {
-        if (!mayMapNothing(address, size)) fatal("GPU memory could not be mapped\n");
+        if (!tryMapNothing(address, size)) fatal("GPU memory could not be mapped\n");
     }
-    bool mayMapNothing(std::uint64_t address, std::uint64_t size) {
+    bool tryMapNothing(std::uint64_t address, std::uint64_t size) {
         const int protection = readOnlyZone.contains(address) ? PROT_READ : PROT_READ | PROT_WRITE;
-        return mayPlace(address, size, protection, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        return tryPlace(address, size, protection, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     }
     void place(std::uint64_t address, std::uint64_t size, int protection, int flags, int from,
                std::uint64_t offset) {
-        if (!mayPlace(address, size, protection, flags, from, offset)) {
+        if (!tryPlace(address, size, protection, flags, from, offset)) {
             fatal("GPU memory could not be mapped\n");
         }
     }
-    bool mayPlace(std::uint64_t address, std::uint64_t size, int protection, int flags, int from,
+    bool tryPlace(std::uint64_t address, std::uint64_t size, int protection, int flags, int from,
                   std::uint64_t offset) {
         return mmap(base + address, size, protection, flags | MAP_FIXED | MAP_NORESERVE, from,
                     off_t(offset)) != MAP_FAILED;
@@ -158,7 +157,7 @@ struct Arena::State {
         size = wholePages(size);
         const auto start = size == 0 ? 0 : free.take(size);
         if (start == 0) return {};
-        if (!mayMapNothing(start, size)) {
+        if (!tryMapNothing(start, size)) {
             free.give(start, size);
             return {};
         }
@@ -185,7 +184,7 @@ struct Arena::State {
         if (run.source == 0) return hidePages(run.address, run.size), true;
         const bool isTooMuch = shown.pieces() + mostNew > mostPieces;
         if ((isTooMuch && !readOnlyZone.contains(run.address)) ||
-            !mayPlace(run.address, run.size, PROT_READ | PROT_WRITE, MAP_SHARED, file,
+            !tryPlace(run.address, run.size, PROT_READ | PROT_WRITE, MAP_SHARED, file,
                       run.source)) {
             return false;
         }
@@ -196,12 +195,12 @@ struct Arena::State {
     }
     void note(std::uint64_t address, std::uint64_t size) {
         const auto last = (address + size - 1) / noteBytes;
-        for (auto i = address / noteBytes; i <= last; ++i) wasShown[i] = true;
+        for (auto i = address / noteBytes; i <= last; ++i) isNoted[i] = true;
     }
-    /// Nothing shows this memory any more. Of stretches that reach beyond it that is not known.
+    /// For memory that nothing shows. Stretches that reach beyond it may have other parts shown.
     void forgetNotes(std::uint64_t address, std::uint64_t size) {
         const auto end = (address + size) / noteBytes;
-        for (auto i = (address + noteBytes - 1) / noteBytes; i < end; ++i) wasShown[i] = false;
+        for (auto i = (address + noteBytes - 1) / noteBytes; i < end; ++i) isNoted[i] = false;
     }
     void hidePages(std::uint64_t address, std::uint64_t size) {
         mapNothing(address, size);
@@ -231,8 +230,8 @@ struct Arena::State {
         }
     }
     bool mayBeShown(std::uint64_t address, std::uint64_t size) const {
-        const auto first = wasShown.begin() + std::ptrdiff_t(address / noteBytes);
-        const auto last = wasShown.begin() + std::ptrdiff_t((address + size - 1) / noteBytes);
+        const auto first = isNoted.begin() + std::ptrdiff_t(address / noteBytes);
+        const auto last = isNoted.begin() + std::ptrdiff_t((address + size - 1) / noteBytes);
         return std::find(first, last + 1, true) != last + 1;
     }
 
@@ -382,8 +381,8 @@ struct Arena::State {
     PageRuns shown;
     PageRuns moved;  // memory with an order of its own, and where that is
     std::multimap<std::uint64_t, Allocation> orders;  // by the address of the owner's memory
-    /// Whether something in a stretch of memory may be shown: most memory that is freed was never.
-    std::vector<std::atomic<bool>> wasShown =
+    /// By stretch: most memory that is freed was never shown, and nobody has to look for it.
+    std::vector<std::atomic<bool>> isNoted =
         std::vector<std::atomic<bool>>(generalZone.end / noteBytes);
 };
 

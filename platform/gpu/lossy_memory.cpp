@@ -59,6 +59,7 @@ bool isLossy(const SeenTexture& seen) {
 }
 
 std::uint32_t footprintAt(std::uint64_t texels) {
+    if (lossyCount.load(std::memory_order_relaxed) == 0) return 0;
     std::lock_guard guard(lossyLock);
     const auto found = std::ranges::find(lossyTextures(), texels,
                                          [](const Noted& noted) { return noted.texture.start; });

@@ -450,8 +450,8 @@ TEST_P(StoredFormats, KeepTheirTexelsAsDepth) {
     }
 }
 
-/// Some levels are too small to be compressed as the others are. Video never is, and numbers that
-/// share their bits never with losses, which decide where the small levels lie.
+/// Levels that are too small to be compressed lie behind the others, whose size depends on losses.
+/// The other texture has a format that is never compressed, or never with losses.
 TEST_P(StoredFormats, KeepTheirTexelsInSmallLevels) {
     constexpr std::uint64_t side = 64, levels = 5;
     constexpr struct {

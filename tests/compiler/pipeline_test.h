@@ -11,8 +11,7 @@
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/device/new_device.h"
 
-constexpr std::uint64_t rgba8 = TLQPixelFormatRGBA8,
-                        rgba16Float = TLQPixelFormatRGBA16F;  ///< pixel formats
+constexpr std::uint64_t rgba8 = TLQPixelFormatRGBA8, rgba16Float = TLQPixelFormatRGBA16F;
 
 class PipelineTest : public testing::Test {
 protected:

@@ -36,7 +36,7 @@ TEST_IN_FRESH_PROCESS(Device, ARefusingKernelGivesNoneAndTheNextOneTriesAgain) {
     EXPECT_FALSE(TLQCreateDevice("", "ZarnPrincipalDevice"));
 }
 
-/// The GPU's memory is a file, which may be longer than the process is allowed to have one.
+/// The GPU's memory is a large file. Some processes are allowed only shorter ones.
 TEST_IN_FRESH_PROCESS(Device, IsNoneWithoutRoomForItsMemory) {
     rlimit limit;
     getrlimit(RLIMIT_FSIZE, &limit);

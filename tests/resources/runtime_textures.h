@@ -9,7 +9,6 @@
 #include "driver/resources/textures/fenwor_texture.h"
 #include "tests/device/new_device.h"
 
-// Pixel formats.
 constexpr std::uint64_t R8 = TLQPixelFormatR8, RGBA8 = TLQPixelFormatRGBA8,
                         ASTC4x4 = TLQPixelFormatASTC4x4RGBA_LP,
                         depthStencil = TLQPixelFormatDepth32Stencil8;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <iterator>
 #include <string_view>
-#include <utility>
 
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
@@ -505,8 +504,8 @@ std::uint32_t Texture::compressionFeedback() const {
         refuse(usage & TLQTextureUsagePixelFormatView, 0x22);
     }
     refuse(reasons == 0 && !canCodeMacroblocks(), 0x2);
-    // Of one channel with so many bits, losses would leave little more than the mean. Others know
-    // how much room there is on a surface.
+    // Of one channel with so many bits, losses would leave little more than the mean. On surfaces
+    // and in shared textures, others count on the size that they give.
     constexpr FormatRange wideChannels[] = {{20, 25}, {53, 55}};
     refuse(footprint() != ZarnTextureFootprint::lossless && !params.surface && !params.isShared &&
                contains(wideChannels, storedFormat()),

@@ -12,7 +12,7 @@ bool bindTexture(Texture& texture, const TextureMemory& memory) {
     const bool fits =
         texture.params.surface ? fitsSurface(texture) : fitsMemory(texture, memory.size);
     if (!fits || memory.gpu % addressUnit != 0) {
-        TLQReportFailure(0, "newTextureWithDescriptor",
+        TLQReportFailure(0, "newTexture",
                          texture.params.surface ? "The surface does not lie as the texture would"
                                                 : "The texture does not fit into its memory");
         return false;
