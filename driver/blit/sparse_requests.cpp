@@ -113,6 +113,7 @@ public:
 private:
     const char* fault() const;
     const char* faultOfMove() const;
+    bool movesToOtherSlices() const;
     bool hasRoom() const;
     void add(std::uint32_t level, std::uint64_t depthSlice, std::uint64_t slice,
              bool continuesTail = false);
@@ -120,8 +121,7 @@ private:
     void addWholeTail();
     void addRunInTail();
     void mapRunInTail(std::uint64_t slice, const SparseRange& run);
-    void copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice, const SparseRange& from,
-                       std::uint64_t start);
+    void copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice, const SparseRange& from);
     void push(const SparseTextureRequest& request);
     void addHeaders(const SparseTextureRequest& pages, TexturePlace from, TexturePlace into);
     SparsePageEntry heapPage(std::uint64_t number) const;
@@ -134,10 +134,23 @@ private:
     SparseTexturePlan _plan;
 };
 
+/// A run that goes on in the next slices of a volume has their pages at the same places only.
+bool Planner::movesToOtherSlices() const {
+    const auto goesOn = [&](const SparsePlace& place) {
+        const auto first = place.slices(place.level, place.origin.z, 1).begin;
+        return place.impl.isVolume() &&
+               SparseRange::inside(~0ull, place.origin.x, _command.size.width).end >
+                   place.pagesInTail(first);
+    };
+    return _command.heap && _source.isTail() && _source.origin.x != _destination->origin.x &&
+           (goesOn(_source) || goesOn(*_destination));
+}
+
 const char* Planner::faultOfMove() const {
     if (_destination->isTail() != _source.isTail()) {
         return "Only one of the levels shares its pages";
     }
+    if (movesToOtherSlices()) return "The pages would move to other slices of a volume's tail";
     const auto &from = _source.texture, &into = _destination->texture;
     if (from.sparsePageBytes != into.sparsePageBytes) return "The pages differ in size";
     return from.freePageRing == into.freePageRing ? nullptr : "The pages come from different heaps";
@@ -245,7 +258,7 @@ void Planner::addRunInTail() {
         const SparseRange here{std::min(std::max(run.begin, start) - start, pages),
                                std::min(run.end - start, pages)};
         if (_command.kind == Kind::move) {
-            copyRunInTail(slice - meant.begin, slice, here, start);
+            copyRunInTail(slice - meant.begin, slice, here);
         } else {
             mapRunInTail(slice, here);
         }
@@ -268,16 +281,15 @@ void Planner::mapRunInTail(std::uint64_t slice, const SparseRange& run) {
     _heapPages += run.size();
 }
 
-/// The pages of the whole tail follow each other in the table. `start`: how many pages of earlier
-/// slices the run counts in front of them.
-void Planner::copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice, const SparseRange& from,
-                            std::uint64_t start) {
+/// The pages of the whole tail follow each other in the table.
+void Planner::copyRunInTail(std::uint64_t depthSlice, std::uint64_t slice,
+                            const SparseRange& from) {
     const auto slices =
         _destination->slices(_destination->level, _destination->origin.z, depthSlice + 1);
     if (slices.size() <= depthSlice) return;
     const auto pages = _destination->pagesInTail(slices.end - 1);
-    const auto into =
-        SparseRange::inside(pages, std::max(_destination->origin.x, start) - start, from.size());
+    const auto into = SparseRange::inside(
+        pages, _destination->origin.x + from.begin - _source.origin.x, from.size());
     SparseTextureRequest request{
         _source.pages(_source.level, slice, _command.size),
         _destination->pages(_destination->level, slices.end - 1, _command.size)};

@@ -198,6 +198,13 @@ TEST_F(SparsePagesTest, CommandsBecomeRequestsForEachLevelAndSlice) {
          "512 0,0 1x1 to 512 0,0 1x1 behind",
          0,
          {2, 0, 0}},
+        {"a copy of its last page to the first",
+         small,
+         Kind::move,
+         0,
+         0,
+         {{2, 0, 0}, {1, 1, 1}},
+         "The pages would move to other slices of a volume's tail"},
         // Counted as 16, 4, 1 and 1 pages, of which the levels have 9, 2, 1 and 1.
         {"levels with fewer pages",
          odd,
