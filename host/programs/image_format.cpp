@@ -3,8 +3,8 @@
 namespace host {
 namespace {
 
-using enum ComponentType;
-constexpr auto xr = extended;  ///< range
+using enum Zarn::eZarnTextureFormatComponentType;  // clang 14 takes no alias
+constexpr auto xr = extended;                      ///< range
 
 constexpr ImageFormat formats[] = {
     {10, 0, unorm, 1, "R001"},     {11, 0, unorm, 1, "R001", 1},   {1, 0, unorm, 1, "000R"},
