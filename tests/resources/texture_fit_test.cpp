@@ -387,6 +387,7 @@ TEST_F(WhatFits, WritesArriveWhateverTheFormat) {
         {{.pixelFormat = TLQPixelFormatR16F}, 3},  // losses would leave nearly nothing
         {{.pixelFormat = TLQPixelFormatR32F, .levels = 7}, 3},
         {{.pixelFormat = R16}, 1},
+        {{.pixelFormat = TLQPixelFormatR12X4U}, 3},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.kind.pixelFormat);

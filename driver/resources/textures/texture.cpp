@@ -506,7 +506,7 @@ std::uint32_t Texture::compressionFeedback() const {
     refuse(reasons == 0 && !canCodeMacroblocks(), 0x2);
     // Of one channel with so many bits, losses would leave little more than the mean. On surfaces
     // and in shared textures, others count on the size that they give.
-    constexpr FormatRange wideChannels[] = {{20, 25}, {53, 55}};
+    constexpr FormatRange wideChannels[] = {{20, 25}, {53, 55}, {576, 577}, {603, 604}};
     refuse(footprint() != ZarnTextureFootprint::lossless && !params.surface && !params.isShared &&
                contains(wideChannels, storedFormat()),
            0x2);
