@@ -291,7 +291,7 @@ private:
     bool _dispatched = false;  ///< in the open record
     bool _takesPart = false;   ///< in the order of a stage of which it has no work
     bool _buildsTrees = false;
-    bool _lacksRoom = false;                         ///< the same
+    bool _lacksRoom = false;                         ///< in the open record
     bool _cacheFlush = false;                        ///< the next barrier also flushes
     ComputeCoalescingResourceTracker _tracker;       ///< of concurrent dispatches
     std::uint32_t _launches = 0, _mostLaunches = 0;  ///< between barriers

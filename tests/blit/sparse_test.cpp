@@ -648,7 +648,7 @@ TEST_F(SparsePagesTest, QueuesMapInOrderWithTheirWork) {
 
 /// Whoever waits for a change of pages waits for what was committed before it, even if there was
 /// nothing to change.
-TEST_F(SparsePagesTest, MappingsWithNothingToDoKeepTheOrder) {
+TEST_F(SparsePagesTest, EmptyMappingsKeepTheOrder) {
     constexpr std::uint64_t rounds = 100, bytes = 16;
     const auto heap = newHeap(1, TLQHeapTypePlacement);
     const auto color = newTexture({side, side});

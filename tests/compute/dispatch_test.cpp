@@ -761,7 +761,7 @@ TEST_F(Dispatch, MachineLearningCarriesItsBarriers) {
 }
 
 /// Applications order others by the last use of a resource, whatever there was to do.
-TEST_F(Dispatch, EncodersWithNothingToDoCountForBarriers) {
+TEST_F(Dispatch, IdleEncodersCountForBarriers) {
     const auto allocator = device->newCommandAllocator();
     const auto buffer = device->newBufferWithLength(64, 0);
     const auto plain = platform::make<TLQTextureDescriptor>();
