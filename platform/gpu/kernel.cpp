@@ -80,6 +80,7 @@ void KernelQueue::eachOpen(const std::function<void(OpenSubmission&)>& visit) {
     {
         std::lock_guard lock(_lock);
         _player->add(_arrived);
+        _told.splice(_told.end(), _player->told);  // a queue that always has work comes only here
     }
     _player->eachOpen(visit);
 }
