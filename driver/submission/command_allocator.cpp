@@ -34,13 +34,13 @@ ZarnFenworFamilyDevice& ZarnFenworFamilyCommandAllocator_tlqnext::fenworDevice()
 
 void ZarnFenworFamilyCommandAllocator_tlqnext::alertCommandBufferActivityStart() {
     if (_commandBufferActivity) return;
-    _commandBufferActivity = true;
     fenworDevice().alertCommandBufferActivityStart();
+    // Another thread was faster. The device must not hear of an end before it hears of the start.
+    if (_commandBufferActivity.exchange(true)) fenworDevice().alertCommandBufferActivityComplete();
 }
 
 void ZarnFenworFamilyCommandAllocator_tlqnext::alertCommandBufferActivityComplete() {
-    if (!_commandBufferActivity) return;
-    _commandBufferActivity = false;
+    if (!_commandBufferActivity.exchange(false)) return;
     fenworDevice().alertCommandBufferActivityComplete();
 }
 

@@ -2,6 +2,7 @@
 /// what encoders write, and host memory for the encoders themselves.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <limits>
 
@@ -43,5 +44,5 @@ private:
     ZarnFenworFamilyDevice& fenworDevice() const;
     void alertCommandBufferActivityComplete();
 
-    bool _commandBufferActivity = false;
+    std::atomic<bool> _commandBufferActivity = false;
 };

@@ -430,20 +430,21 @@ Ref<GantrelTellanCommandBufferStorage> GantrelTellan4CommandAllocator::newStorag
     std::vector<GantrelTellanResourcePool*> pools(Zarn::dataBufferPoolCount);
     std::transform(_pools.begin(), _pools.end(), pools.begin(),
                    [](const auto& pool) { return pool.get(); });
-    return _storages.emplace_back(
-        platform::make<GantrelTellanCommandBufferStorage>(pools.data(), false, _shelf));
+    auto storage = platform::make<GantrelTellanCommandBufferStorage>(pools.data(), false, _shelf);
+    std::lock_guard lock(_lock);
+    return _storages.emplace_back(std::move(storage));
 }
 
 void GantrelTellan4CommandAllocator::reset() {
-    std::erase_if(_storages, [](const auto& storage) { return !storage->inFlight(); });
+    std::vector<Ref<GantrelTellanCommandBufferStorage>> before;  // deallocators may run
+    std::lock_guard lock(_lock);
+    before.swap(_storages);
+    std::ranges::copy_if(before, std::back_inserter(_storages),
+                         [](const auto& storage) { return storage->inFlight(); });
     if (!_storages.empty()) {
         TLQReportFailure(0, __func__, "%zu command buffers of this allocator are still executing",
                          _storages.size());
     }
 }
 
-std::uint64_t GantrelTellan4CommandAllocator::allocatedSize() {
-    auto size = _shelf->blockBytes();
-    for (const auto& storage : _storages) size += storage->blockBytes();
-    return size;
-}
+std::uint64_t GantrelTellan4CommandAllocator::allocatedSize() { return _shelf->blockBytes(); }

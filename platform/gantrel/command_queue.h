@@ -442,7 +442,8 @@ private:
     Ref<GantrelTellan4CommandAllocator> _allocator;
 };
 
-/// Version 4: owns the memory of the command buffers that began on it.
+/// Version 4: owns the memory of the command buffers that began on it. Several threads may encode
+/// such command buffers at once.
 class GantrelTellan4CommandAllocator : public platform::Object {
 public:
     GantrelTellan4CommandAllocator();
@@ -473,6 +474,7 @@ private:
     GantrelTellanDevice* _device = nullptr;
     GantrelKeptDevice _keptDevice;
     std::vector<Ref<GantrelTellanResourcePool>> _pools;
+    platform::Mutex _lock;  // guards the storages
     std::vector<Ref<GantrelTellanCommandBufferStorage>> _storages;
     Ref<GantrelStorageShelf> _shelf = platform::make<GantrelStorageShelf>();
 };

@@ -36,24 +36,16 @@ std::uint64_t bytesOf(std::span<const std::vector<GantrelStorageMemory::Block>> 
     return bytes;
 }
 
-const auto firstProcess = platform::ForkGate::process();
-
 /// What a child process has not written to by itself shows what its parent does there.
 void clear(const GantrelStorageMemory::Block& block) {
-    const bool isChild = platform::ForkGate::process() != firstProcess;
+    const bool isInherited = platform::ForkGate::process() != block.process;
     const std::span whole(block.resource->_res.virtualAddress, block.resource->resourceSize());
-    std::ranges::fill(isChild ? whole : block.written, 0);
+    std::ranges::fill(isInherited ? whole : block.written, 0);
 }
 
 }  // namespace
 
 // --- Memory of storages that are gone -----------------------------------------------------------
-
-std::uint64_t GantrelStorageMemory::blockBytes() const {
-    std::uint64_t bytes = bytesOf(spares);
-    for (const auto& block : usedBlocks) bytes += block.resource->resourceSize();
-    return bytes;
-}
 
 std::unique_ptr<GantrelStorageMemory> GantrelStorageShelf::take() {
     std::lock_guard lock(_lock);
@@ -92,13 +84,8 @@ void GantrelStorageShelf::clear() {
     std::lock_guard lock(_lock);
     dropped.swap(_kept);
     std::swap(droppedSpares, _spares);
-}
-
-std::uint64_t GantrelStorageShelf::blockBytes() const {
-    std::lock_guard lock(_lock);
-    std::uint64_t bytes = bytesOf(_spares);
-    for (const auto& memory : _kept) bytes += memory->blockBytes();
-    return bytes;
+    _blockBytes -= bytesOf(droppedSpares);
+    for (const auto& memory : dropped) _blockBytes -= bytesOf(memory->spares);
 }
 
 Storage::GantrelTellanCommandBufferStorage(GantrelTellanResourcePool* const* devicePools,
@@ -134,6 +121,7 @@ Storage::~GantrelTellanCommandBufferStorage() {
         }
         if (block.resource->resourceID() == 0) {  // the next one may find some
             foundMemory = false;
+            _shelf->_blockBytes -= block.resource->resourceSize();
         } else {
             _memory->spares[block.pool].push_back(std::move(block));
         }
@@ -156,11 +144,16 @@ Ref<GantrelTellanResource> Storage::takeBlock(std::uint32_t pool) {
         } else if (_shelf) {
             spare = _shelf->takeSpare(pool);
         }
-        if (!spare.resource) return source->newBlock();
-        if (spare.resource->resourceSize() < source->blockBytes()) continue;
-        clear(spare);
-        return std::move(spare.resource);
+        if (!spare.resource) break;
+        if (spare.resource->resourceSize() >= source->blockBytes()) {
+            clear(spare);
+            return std::move(spare.resource);
+        }
+        _shelf->_blockBytes -= spare.resource->resourceSize();
     }
+    auto block = source->newBlock();
+    if (_shelf) _shelf->_blockBytes += block->resourceSize();
+    return block;
 }
 
 void Storage::leaveBlock(std::uint32_t pool) {
@@ -184,6 +177,8 @@ platform::gpu::Submission Storage::submission(const GantrelCommandQueueCommandBu
     for (const auto& set : residencySets) {
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }
+    const auto process = platform::ForkGate::process();
+    if (std::exchange(_process, process) != process) _submissions = 0;
     ++_submissions;
     return submission;
 }
@@ -244,7 +239,7 @@ void GantrelTellanCommandBufferStorageAllocResourceAtIndex(Storage* storage, std
     storage->blocks[pool] = {
         resource->_res.baseAddress, cpu, cpu + resource->resourceSize(), cpu, resource.get(), cpu,
         storage->usedBlocks.size()};
-    storage->usedBlocks.push_back({pool, std::move(resource), {}});
+    storage->usedBlocks.push_back({pool, std::move(resource), {}, platform::ForkGate::process()});
 }
 
 void GantrelTellanCommandBufferStorageAllocSidebandBuffer(Storage* storage, std::uint32_t bytes,

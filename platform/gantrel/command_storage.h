@@ -25,6 +25,7 @@
 class GantrelTellanResidencySet;
 class GantrelTellanResource;
 class GantrelTellanResourcePool;
+struct GantrelTellanCommandBufferStorage;
 
 /// What a storage writes into, and leaves to the next one.
 struct GantrelStorageMemory {
@@ -44,6 +45,7 @@ struct GantrelStorageMemory {
         Ref<GantrelTellanResource> resource;
         /// Elsewhere it is zero. Known when the storage has left the block.
         std::span<std::uint8_t> written;
+        std::uint32_t process = 0;  ///< that made it its own; others see what its parent writes
     };
 
     std::vector<std::uint8_t> kernelCommands, sidebandBytes;
@@ -53,9 +55,6 @@ struct GantrelStorageMemory {
     GantrelResourceList recordResources;
     TLQResourceList apiResources;
     std::vector<Block> spares[Zarn::dataBufferPoolCount];  ///< by pool; nobody uses them
-
-    /// Of all blocks, used or not.
-    std::uint64_t blockBytes() const;
 };
 
 /// Keeps the memory of storages that are gone: one shelf for each group of threads of a device, and
@@ -70,10 +69,15 @@ public:
     /// One of those others, or none.
     GantrelStorageMemory::Block takeSpare(std::uint32_t pool);
     void clear();
-    std::uint64_t blockBytes() const;
+
+    /// Of all blocks that lie here, or will when their storage is gone.
+    std::uint64_t blockBytes() const { return _blockBytes; }
 
 private:
-    mutable platform::Mutex _lock;
+    friend GantrelTellanCommandBufferStorage;
+
+    std::atomic<std::uint64_t> _blockBytes{0};  ///< storages count what they make and drop
+    platform::Mutex _lock;
     std::vector<std::unique_ptr<GantrelStorageMemory>> _kept;
     std::vector<GantrelStorageMemory::Block> _spares[Zarn::dataBufferPoolCount];  ///< by pool
 };
@@ -121,8 +125,8 @@ public:
     /// Everything written so far, as the kernel gets it; from now on the GPU works on it.
     platform::gpu::Submission submission(const GantrelCommandQueueCommandBufferArgs& args);
     void finished() { --_submissions; }
-    bool inFlight() const { return _submissions != 0; }
-    std::uint64_t blockBytes() const { return _memory->blockBytes(); }
+    /// In a forked process, nothing of its parent's work is.
+    bool inFlight() const { return _submissions != 0 && _process == platform::ForkGate::process(); }
 
     // Only the functions below and the classes of command buffers use the rest.
 
@@ -143,6 +147,7 @@ private:
     ~GantrelTellanCommandBufferStorage() override;
 
     std::atomic<std::uint32_t> _submissions{0};
+    std::uint32_t _process = 0;  ///< of the last submission
 };
 
 // Kernel commands. Afterwards at least `bytes` are free behind the position. The buffer may move,

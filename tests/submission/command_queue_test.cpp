@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <set>
 #include <thread>
 
@@ -85,6 +86,44 @@ TEST_F(CommandQueueNextThreads, ResidencySetsChangeAtAnyTime) {
     const WeakRef watched(set);
     set = nullptr;
     EXPECT_TRUE(watched.expired());
+}
+
+TEST_F(CommandQueueNextThreads, OneAllocatorServesSeveralAndTellsItsSize) {
+    std::atomic<int> left = 4;
+    std::vector<std::thread> threads;
+    for (int i = left; i > 0; --i) {
+        threads.emplace_back([&] {
+            for (int block = 0; block < 500; ++block) {
+                const auto buffer = begun();
+                for (int i = 0; i < block % 9; ++i) {
+                    GantrelTellanCommandBufferStorageAllocResourceAtIndex(
+                        buffer->commandBufferStorage(), poolComputeStream);
+                }
+            }
+            --left;
+        });
+    }
+    for (int asked = 0; left != 0; ++asked) {
+        EXPECT_NE(allocator->allocatedSize(), 0u);
+        if (asked % 100 == 0) allocator->reset();
+    }
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
+TEST_F(CommandQueueNext, DeallocatorsMayAskTheAllocatorThatIsReset) {
+    alignas(platform::pageSize) static std::uint8_t memory[platform::pageSize];
+    std::uint64_t size = 0;
+    const auto ask = [&](void*, std::uint64_t) { size = allocator->allocatedSize(); };
+    {
+        const auto set = device->newResidencySetWithDescriptor(nullptr);
+        set->addAllocation(device->newBufferWithBytesNoCopy(memory, sizeof memory, 0, ask).get());
+        set->commit();
+        begun()->useResidencySet(set.get());
+    }
+    EXPECT_EQ(size, 0u);
+    allocator->reset();
+    EXPECT_NE(size, 0u);
 }
 
 TEST_F(CommandQueueNext, AnAllocatorThatIsResetUsesItsMemoryAgain) {
