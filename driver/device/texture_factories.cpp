@@ -78,9 +78,15 @@ platform::Dictionary ZarnFenworFamilyDevice::copyPaneshSharedTextureProperties(
     if (!TLQRequire(descriptor)) return {};
     platform::Dictionary properties;
     const auto layout = make<ZarnTextureLayout>();
-    const bool isPossible = layout->initWithDevice(this, descriptor, false, true);
+    const auto decided = descriptor->copy();
+    bool isPossible = layout->initWithDevice(this, decided.get(), false, true);
+    // Others may use the texture for something else. They must not decide anew.
+    if (isPossible && !layout->isCompressed()) {
+        decided->compressionMode = TLQTextureCompressionModeNever;
+        isPossible = layout->initWithDevice(this, decided.get(), false, true);
+    }
     properties[kPaneshAllocSize] = isPossible ? layout->size() : 0;
-    properties[compressionModeKey] = descriptor->compressionMode;
+    properties[compressionModeKey] = decided->compressionMode;
     return properties;
 }
 

@@ -408,6 +408,48 @@ TEST_F(TexturesAtWork, LayoutsPrepareMemoryThatBecomesATexture) {
     roundTrip(*shared);
 }
 
+TEST_F(TexturesAtWork, LieAlikeForAllWhoShareThem) {
+    const auto sizeOf = [&](std::uint64_t footprint, std::uint64_t storageMode) {
+        const auto descriptor = describe(RGBA8, 128, 128, 4);
+        descriptor->compressionFootprint = footprint;
+        descriptor->resourceOptions = storageMode;
+        const auto properties = device->copyPaneshSharedTextureProperties(descriptor.get());
+        return properties.at(kPaneshAllocSize).as<std::uint64_t>();
+    };
+    for (const std::uint64_t footprint : {0, 1, 2, 3}) {
+        EXPECT_EQ(sizeOf(footprint, TLQResourceOptionsStorageModeShared),
+                  sizeOf(footprint, TLQResourceOptionsStorageModePrivate))
+            << footprint;
+    }
+}
+
+TEST_F(TexturesAtWork, ShowTheSameToAllWhoShareThem) {
+    constexpr std::uint64_t usages[] = {0, TLQTextureUsageShaderRead, TLQTextureUsageShaderWrite,
+                                        TLQTextureUsageRenderTarget};
+    for (const auto makers : usages) {
+        const auto descriptor = describe(RGBA8, 128, 128);
+        descriptor->usage = makers;
+        const auto properties = device->copyPaneshSharedTextureProperties(descriptor.get());
+        const auto size = properties.at(kPaneshAllocSize).as<std::uint64_t>();
+        const auto surface =
+            Panesh::make({.creationProperties = properties,
+                          .planes = {{.width = 128, .height = 128, .dataBytes = size}}});
+        const auto written =
+            roundTrip(*device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0));
+        for (const auto readers : usages) {
+            descriptor->usage = readers;
+            descriptor->allowGPUOptimizedContents = readers != 0;
+            const auto texture =
+                device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+            ASSERT_TRUE(texture);
+            EXPECT_EQ(descriptor->compressionMode, TLQTextureCompressionModeDefault);
+            std::vector<std::uint8_t> read(written.size());
+            texture->getBytes(read.data(), 512, 0, {{}, {128, 128, 1}}, 0, 0);
+            EXPECT_TRUE(read == written) << makers << ' ' << readers;
+        }
+    }
+}
+
 /// What little room makes the CPU round, the GPU finds as it is.
 TEST_F(TexturesAtWork, LayersCarriedBySurfacesAreRounded) {
     const auto descriptor = describe(RGBA8, 40, 40);

@@ -80,6 +80,10 @@ bool ZarnFenworFamilyTexture::initImpl(GantrelTellanDevice* device,
                                        backing.isCompressedSurface, params.compression)) {
         return refuse("The surface is compressed in another way");
     }
+    // Its maker has said so, or that it never is, whatever it is used for here.
+    if (backing.isShared) {
+        params.compression.set<Zarn::ZarnTextureCompressionSettings::WheneverPossible>();
+    }
     using Order = Zarn::ZarnHardwareTextureMemoryOrder;
     params.memoryOrder = backing.sparsePageBytes ? Order::twiddled : Order::tiled;
     params.bytesPerRow = backing.bytesPerRow;
@@ -312,8 +316,10 @@ bool ZarnFenworFamilyTexture::initWithSharedTextureHandle(Panesh* handle,
                                                           GantrelTellanDevice* device,
                                                           TLQTextureDescriptor* descriptor,
                                                           std::uint64_t compressionMode) {
-    descriptor->compressionMode = compressionMode;
-    if (!initImpl(device, descriptor, {.isShared = true, .allowBlockTiling = true}) ||
+    const auto decided = descriptor->copy();
+    decided->compressionMode = compressionMode;
+    decided->allowGPUOptimizedContents = true;
+    if (!initImpl(device, decided.get(), {.isShared = true, .allowBlockTiling = true}) ||
         !GantrelTellanTexture::initWithDevice(device, descriptor, handle, 0, 0,
                                               Zarn::newTextureData(*_impl))) {
         return false;

@@ -12,6 +12,7 @@ public:
     bool initWithDevice(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor,
                         bool isHeapOrBufferBacked, bool isShared = false);
 
+    bool isCompressed() const { return _impl->compressedLevelCount() != 0; }
     std::uint64_t size() const override;
     std::uint64_t alignment() const override { return _impl->getBaseAlignment(); }
     TLQSize copyGranularity() const override;

@@ -97,14 +97,15 @@ void Texture::copyRegion(const TextureRegion& region, std::uint32_t slice, std::
 /// Nothing outside knows how a texture lies in the memory of its process, so it need not be
 /// compressed in a way that would keep blits or the CPU out.
 bool Texture::canCodeMacroblocks() const {
-    if (params.isShared || params.surface) return true;
+    if (params.surface) return true;
     const bool isInterchange = layout.order == ZarnHardwareTextureMemoryOrder::interchange;
     const bool isLossless = footprint() == ZarnTextureFootprint::lossless;
     const bool hasMacroblocks = hasNativeMacroblocks(params.pixelFormat) &&
                                 (isLossless || nativeFootprint(storedFormat()) != 0);
     if (!isInterchange && !hasMacroblocks) return false;
-    return params.storageMode >= TLQStorageModePrivate ||
-           macroblockCodingForCPU(describe()).has_value();
+    // Each of those who share a texture has a storage mode of its own.
+    const bool isHidden = params.storageMode >= TLQStorageModePrivate && !params.isShared;
+    return isHidden || macroblockCodingForCPU(describe()).has_value();
 }
 
 void Texture::readRegion(const TextureRegion& region, std::uint32_t slice, std::uint32_t level,
