@@ -268,15 +268,19 @@ void GpuImage::measureTiles(const Words& words) {
     _texture.pixelFormat = findFormat(_format->code, _format->type)->pixelFormat;
     const auto across = words.extent + 1;
     // Bytes have tiles of either size, and normalized ones a code for each. What other bytes have
-    // shows in wide textures by the number of tiles, and in compressed ones by their room.
-    constexpr std::uint64_t largeTile = 32, leastBytes = 512;
+    // shows in wide textures by the number of tiles, and in compressed ones by their room: what one
+    // large tile takes with losses, two small ones take without.
+    constexpr std::uint64_t largeTile = 32;
+    const auto bytesOfLargeTile =
+        InterchangeTiledMemory::getPlaneInfo(0, TLQPixelFormatR8, 1)
+            .tileBytes[_metadata ? platform::gpu::footprintAt(_address) : 0];
     constexpr std::uint8_t codeOfSmallTiles = 0, number16InSmallTiles = 9;
     const auto largeTiles = across * divideUp(words.height, largeTile);
     const bool hasSmallTiles =
         _format->type == ComponentType::unorm
             ? _format->code == codeOfSmallTiles
             : divideUp(words.width, largeTile) < across ||
-                  (_metadata && _metadata - _address < largeTiles * leastBytes);
+                  (_metadata && _metadata - _address < largeTiles * bytesOfLargeTile);
     if (_texture.bytesPerElement == 1) {
         _texture.pixelFormat = hasSmallTiles ? TLQPixelFormatA8 : TLQPixelFormatR8;
     }

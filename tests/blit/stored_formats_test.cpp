@@ -356,6 +356,38 @@ void StoredFormats::meetTheCPU(GantrelTellanTexture& texture, std::uint16_t stor
     }
 }
 
+/// Whoever made the surface knows of them; the descriptor of a texture need not.
+TEST_P(StoredFormats, EachSliceOfASurfaceHasItsLosses) {
+    constexpr std::uint64_t side = 128, bytes = 4 * side * side;
+    const auto surface = Panesh::make({.sliceCount = 2,
+                                       .planes = {{.width = side,
+                                                   .height = side,
+                                                   .addressFormat = PaneshAddressFormatTiled,
+                                                   .compressionType = 3,
+                                                   .compressionFootprint = 3,
+                                                   .compressedTileWidth = 16,
+                                                   .compressedTileHeight = 16,
+                                                   .dataBytes = bytes / 2}}});
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
+    descriptor->width = descriptor->height = side;
+    descriptor->usage = TLQTextureUsageShaderRead;
+    const TLQRegion all{{}, {side, side, 1}};
+    const auto found = device->newBufferWithLength(bytes, 0);
+    for (const std::uint8_t slice : {0, 1}) {
+        const auto texture =
+            device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0, slice);
+        ASSERT_TRUE(texture);
+        const Bytes written(bytes, 64 + slice);
+        texture->replaceRegion(all, 0, 0, written.data(), 4 * side, 0);
+        run([&](auto& encoder) {
+            encoder.copyFromTexture(texture.get(), 0, 0, {}, all.size, found.get(), 0, 4 * side,
+                                    bytes, 0);
+        });
+        EXPECT_TRUE(contentOf(found) == written) << int(slice);
+    }
+}
+
 /// A narrow texture has as many tiles of one size as of the other.
 TEST_P(StoredFormats, OfBytesLieInTilesOfTwoSizes) {
     for (const std::uint16_t pixelFormat : {1, 10, 13, 20}) {
