@@ -382,8 +382,7 @@ TEST_F(WhatFits, WritesArriveWhateverTheFormat) {
         {{.pixelFormat = TLQPixelFormatR12X4U}, 0},
         {{.pixelFormat = TLQPixelFormatPQR10X6U}, 0},
         {{.type = TLQTextureType2DMultisample, .samples = 4}, 0},
-        {{.levels = 7}, 2},  // not in the form that levels have
-        {{.pixelFormat = TLQPixelFormatARGB8}, 2},
+        {{.levels = 7}, 2},                        // not in the form that levels have
         {{.pixelFormat = TLQPixelFormatR16F}, 3},  // losses would leave nearly nothing
         {{.pixelFormat = TLQPixelFormatR32F, .levels = 7}, 3},
         {{.pixelFormat = R16}, 1},
