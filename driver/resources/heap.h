@@ -55,7 +55,8 @@ private:
     const HeapConfiguration _configuration;
     GantrelTellanResidencySet* const _resident;
     const Ref<platform::WorkQueue> _queue;
-    std::uint64_t _chunkBytes = 64 << 10;
+    static constexpr std::uint64_t firstChunk = 64 << 10;
+    std::uint64_t _chunkBytes = firstChunk;
     std::unique_ptr<Chunk> _first;
 };
 
