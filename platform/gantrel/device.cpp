@@ -476,6 +476,7 @@ bool GantrelTellanDevice::isVendorSliceCompatibleWithDeploymentTarget(std::uint3
 
 Ref<GantrelTellanDevice> TLQCreateDevice(const std::string& bundlePath,
                                          const std::string& className) {
+    const platform::ForkGate::Inside inside;
     if (!platform::gpu::Arena::isAllowed()) {
         TLQReportFailure(0, __func__, "The limits of this process leave no room for GPU memory");
         return nullptr;

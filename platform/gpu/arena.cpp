@@ -596,14 +596,23 @@ void Arena::leaveParent() {
     if (left->leaveParent()) beforeFirstLock([] { left->begin(); });
 }
 
+/// None before the first use. Memory is freed until the very end of the process.
+static constinit std::atomic<Arena*> made{nullptr};
+
 Arena& arena() {
-    static auto& arena = [&]() -> Arena& {
-        auto& made = *new Arena;  // memory is freed until the very end of the process
-        // Behind the handlers of the locks, which the arena has taken.
-        pthread_atfork(nullptr, nullptr, [] { platform::gpu::arena().leaveParent(); });
-        return made;
-    }();
-    return arena;
+    if (auto* const known = made.load(std::memory_order_acquire)) return *known;
+    const ForkGate::Inside inside;
+    static auto* const first = new Arena;
+    made = first;
+    return *first;
 }
+
+/// From the start: of handlers that come while another thread forks, the child runs none.
+[[maybe_unused]] static const int atLoad = [] {
+    { const ForkGate::Inside inside; }  // the handlers of the locks come first
+    return pthread_atfork(nullptr, nullptr, [] {
+        if (made) arena().leaveParent();
+    });
+}();
 
 }  // namespace platform::gpu

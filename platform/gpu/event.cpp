@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
 #include "platform/gpu/arena.h"
 #include "platform/gpu/registry.h"
@@ -25,14 +26,27 @@ Event::~Event() {
 
 Ref<Event> Event::find(std::uint32_t name) { return events().find(name); }
 
+void Event::forgetParent() const {
+    if (std::exchange(_process, ForkGate::process()) == ForkGate::process()) return;
+    _value = std::max(_value, _promised);
+}
+
+void Event::promise(std::uint64_t value) {
+    std::lock_guard guard(_lock);
+    forgetParent();
+    _promised = std::max(_promised, value);
+}
+
 std::uint64_t Event::value() const {
     std::lock_guard guard(_lock);
+    forgetParent();
     return _value;
 }
 
 void Event::signal(std::uint64_t value) {
     {
         std::lock_guard guard(_lock);
+        forgetParent();
         _value = std::max(_value, value);
     }
     _changed.notify_all();
@@ -40,6 +54,7 @@ void Event::signal(std::uint64_t value) {
 
 bool Event::wait(std::uint64_t value, std::uint32_t timeoutMS) {
     std::unique_lock guard(_lock);
+    forgetParent();
     const auto reached = [&] { return _value >= value; };
     if (timeoutMS != noTimeout) {
         return _changed.wait_for(guard, std::chrono::milliseconds(timeoutMS), reached);

@@ -20,6 +20,9 @@ public:
     std::uint64_t value() const;
     /// Lower values change nothing.
     void signal(std::uint64_t value);
+    /// That a queue has work which ends with this value. In a child that is forked off meanwhile,
+    /// nobody does that work, and it counts as done.
+    void promise(std::uint64_t value);
     /// Whether the event has reached the value before the time, in milliseconds, is over.
     bool wait(std::uint64_t value, std::uint32_t timeoutMS = noTimeout);
 
@@ -29,10 +32,14 @@ public:
 private:
     ~Event() override;
 
+    void forgetParent() const;
+
     const std::uint32_t _name;
     mutable Mutex _lock;
     Condition _changed;
-    std::uint64_t _value = 0;
+    mutable std::uint64_t _value = 0;
+    std::uint64_t _promised = 0;
+    mutable std::uint32_t _process = ForkGate::process();
 };
 
 }  // namespace platform::gpu

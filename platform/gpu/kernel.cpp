@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "platform/gpu/event.h"
 #include "platform/gpu/read.h"
 #include "platform/gpu/submission_player.h"
 #include "platform/gpu/tracked_queues.h"
@@ -43,6 +44,20 @@ Telling tell(KernelQueue* queue, bool alsoPlays, OpenSubmission& over) {
     return std::exchange(Telling::here(), {});
 }
 
+/// For children that are forked off before that happens.
+void promiseEvents(std::span<const std::uint8_t> commands) {
+    std::size_t at = 0;
+    while (const auto header = commandAt(commands, at)) {
+        const bool isSignal = header->command == Zarn::KernelCommand::signalEvent ||
+                              header->command == Zarn::KernelCommand::signalEventAgents;
+        if (isSignal && header->size == sizeof(Zarn::EventCommand)) {
+            const auto event = read<Zarn::EventCommand>(&commands[at]).event;
+            if (const auto found = Event::find(event.eventName)) found->promise(event.value);
+        }
+        at += header->size;
+    }
+}
+
 }  // namespace
 
 KernelQueue::KernelQueue(bool tracksOthers)
@@ -52,6 +67,7 @@ KernelQueue::KernelQueue(bool tracksOthers)
 KernelQueue::~KernelQueue() = default;
 
 void KernelQueue::submit(Submission submission) {
+    promiseEvents(submission.commands);
     Submissions arrived;
     arrived.emplace_back().submission = std::move(submission);
     if (!_tracked) return take(arrived);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <iterator>
 #include <unordered_map>
 
 #include "platform/runtime/mutex.h"
@@ -15,22 +16,31 @@ template <class T>
 class Registry {
 public:
     void add(std::uint32_t number, T* object) {
-        std::lock_guard guard(_lock);
-        _objects.emplace(number, WeakRef<T>(object));
+        auto& part = partOf(number);
+        std::lock_guard guard(part.lock);
+        part.objects.emplace(number, WeakRef<T>(object));
     }
     void remove(std::uint32_t number) {
-        std::lock_guard guard(_lock);
-        _objects.erase(number);
+        auto& part = partOf(number);
+        std::lock_guard guard(part.lock);
+        part.objects.erase(number);
     }
-    Ref<T> find(std::uint32_t number) const {
-        std::lock_guard guard(_lock);
-        const auto entry = _objects.find(number);
-        return entry == _objects.end() ? nullptr : entry->second.lock();
+    Ref<T> find(std::uint32_t number) {
+        auto& part = partOf(number);
+        std::lock_guard guard(part.lock);
+        const auto entry = part.objects.find(number);
+        return entry == part.objects.end() ? nullptr : entry->second.lock();
     }
 
 private:
-    mutable Mutex _lock;
-    std::unordered_map<std::uint32_t, WeakRef<T>> _objects;
+    /// Queues look for their events all the time, and rarely for the same ones.
+    struct alignas(64) Part {
+        Mutex lock;
+        std::unordered_map<std::uint32_t, WeakRef<T>> objects;
+    };
+    Part& partOf(std::uint32_t number) { return _parts[number % std::size(_parts)]; }
+
+    Part _parts[61];
 };
 
 }  // namespace platform::gpu

@@ -8,6 +8,7 @@
 #include <thread>
 #include <utility>
 
+#include "platform/runtime/fork_gate.h"
 #include "platform/runtime/log.h"
 
 namespace platform {
@@ -24,11 +25,15 @@ constexpr auto linger = 1s;
 /// the threads that its copy counts on, and starts with a new one.
 ThreadPool*& pool() {
     static auto* pool = [] {
+        { const ForkGate::Inside inside; }  // the handlers of the locks come first
         pthread_atfork(nullptr, nullptr, [] { platform::pool() = new ThreadPool; });
         return new ThreadPool;
     }();
     return pool;
 }
+
+/// From the start: of handlers that come while another thread forks, the child runs none.
+[[maybe_unused]] const auto& atLoad = pool();
 
 }  // namespace
 
@@ -50,6 +55,11 @@ void ThreadPool::run(std::function<void()> work) {
     _waiting.push_back(std::move(work));
     if (_waiting.size() <= _idle) return _workArrived.notify_one();
     if (_threads < _usualThreads && addThread()) return;
+    // While one thread starts another program, the system lets no other begin. Soon all are gone.
+    for (int tries = 0; _threads == 0 && tries < 100; ++tries) {
+        std::this_thread::sleep_for(1ms);
+        addThread();
+    }
     if (_threads == 0) fatal("No thread for work in the background\n");
     if (_relieved) return _overloaded.notify_one();
     _relieved = startThread([this] { relieve(); });

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <thread>
 #include <vector>
@@ -144,6 +145,29 @@ TEST(ForkedProcesses, KeepWhatTheyWriteToSparseTextures) {
     if (child == 0) _exit(useEverything(user, *device, 5, 3));
     EXPECT_EQ(statusOf(child), 0);
     EXPECT_EQ(user.sparseContents(), Texels(side * side, 5));
+}
+
+/// Each time from a process that has not used the GPU before.
+TEST(ForkedProcesses, BeginToUseTheGPUWhileTheirParentsDo) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    const auto begin = [] { return User(newDevice()).work(7) ? 0 : 1; };
+    for (int i = 0; i < 20; ++i) {
+        const auto parent = fork();
+        if (parent == 0) {
+            alarm(60);
+            int result = 1;
+            std::thread thread([&] { result = begin(); });
+            std::this_thread::sleep_for(std::chrono::microseconds(300 * i));
+            const auto child = fork();
+            if (child == 0) {
+                alarm(20);
+                _exit(begin());
+            }
+            thread.join();
+            _exit(statusOf(child) == 0 ? result : 2);
+        }
+        EXPECT_EQ(statusOf(parent), 0);
+    }
 }
 
 /// `FORKS` in the environment: so many of each thread.
