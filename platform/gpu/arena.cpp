@@ -583,11 +583,15 @@ void Arena::giveBackResourceID(std::uint32_t resourceID) {
 }
 
 bool Arena::isAllowed() {
+    static std::atomic<bool> wasAllowed{false};  // limits that come later take nothing away
     const auto allows = [](auto kind, std::uint64_t size) {
         rlimit limit;
         return getrlimit(kind, &limit) != 0 || limit.rlim_cur >= size;
     };
-    return allows(RLIMIT_AS, arenaSize + 4 * GiB) && allows(RLIMIT_FSIZE, generalZone.end);
+    if (allows(RLIMIT_AS, arenaSize + 4 * GiB) && allows(RLIMIT_FSIZE, generalZone.end)) {
+        wasAllowed = true;
+    }
+    return wasAllowed;
 }
 
 void Arena::leaveParent() {
