@@ -18,6 +18,7 @@
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
+#include "platform/tellan/tlq_error.h"
 
 namespace Zarn {
 namespace {
@@ -262,7 +263,9 @@ bool ComputeContext::isPossible(const ComputePipeline& pipeline, const ComputeSi
 }
 
 bool ComputeContext::prepareDispatch(const ComputeSize& threads) {
-    if (!_pipeline || !isPossible(*_pipeline, threads)) return false;
+    if (!_pipeline) return false;
+    if (threads.count() == 0) TLQReportFailure(0, "dispatch", "A threadgroup has no threads");
+    if (!isPossible(*_pipeline, threads)) return false;
     auto others = otherResources;
     if (_sampled) others += _pipeline->functionTables->tables().size();  // that it copies
     return makeRoom(_pipeline->mostResources + others);

@@ -51,8 +51,12 @@ std::uint64_t sizeInBits(const TLQTensorExtents& extents, const TLQTensorExtents
     return rank ? element.bits * strides[rank - 1] * extents[rank - 1] : element.bits;
 }
 
-Ref<GantrelTellanTensor> handOut(Ref<ZarnFenworFamilyTensor> tensor, bool initialized) {
-    if (!initialized) return nullptr;
+Ref<GantrelTellanTensor> handOut(Ref<ZarnFenworFamilyTensor> tensor, bool initialized,
+                                 Ref<TLQError>* error) {
+    if (!initialized) {
+        TLQSetError(error, TLQQuenrothErrorDomain, 1, "There is no room for the tensor");
+        return nullptr;
+    }
     tensor->keepDevice();
     return tensor;
 }
@@ -72,10 +76,11 @@ Ref<GantrelTellanTensor> ZarnFenworFamilyDevice::newTensorWithDescriptor(
     if (extents.rank() == 1 && hasPaddedRows(*descriptor))
         bits = Zarn::roundUp(bits, paddedRowBits);
     const auto tensor = make<ZarnFenworFamilyTensor>();
-    return handOut(
-        tensor, tensor->initWithDevice(this, Zarn::divideUp(bits, 8), {extents, strides, 0, type},
-                                       descriptor->usage, descriptor->resourceIndex,
-                                       descriptor->resourceOptions));
+    return handOut(tensor,
+                   tensor->initWithDevice(this, Zarn::divideUp(bits, 8),
+                                          {extents, strides, 0, type}, descriptor->usage,
+                                          descriptor->resourceIndex, descriptor->resourceOptions),
+                   error);
 }
 
 Ref<GantrelTellanTensor> ZarnFenworFamilyDevice::newTensorWithBuffer(
@@ -90,10 +95,12 @@ Ref<GantrelTellanTensor> ZarnFenworFamilyDevice::newTensorWithBuffer(
     described->strides = stridesOr(strides, *descriptor, element);
     if (!described->validateWithBuffer(buffer, offset, error)) return nullptr;
     const auto tensor = make<ZarnFenworFamilyTensor>();
-    return handOut(tensor, tensor->initWithBuffer(buffer, this,
-                                                  {descriptor->dimensions, described->strides,
-                                                   offset * 8 / element.bits, type},
-                                                  descriptor->usage, descriptor->resourceIndex));
+    return handOut(tensor,
+                   tensor->initWithBuffer(buffer, this,
+                                          {descriptor->dimensions, described->strides,
+                                           offset * 8 / element.bits, type},
+                                          descriptor->usage, descriptor->resourceIndex),
+                   error);
 }
 
 Ref<GantrelTellanTensor> ZarnFenworFamilyBuffer::newTensorWithDescriptor(
