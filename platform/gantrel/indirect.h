@@ -63,6 +63,7 @@ public:
 
 /// Writes arguments into the struct that `setArgumentBuffer` named last. Nobody keeps them alive:
 /// views have to live until the GPU is done, also when encoders name their heap or a residency set.
+/// One thread at a time: loaders that write side by side have an encoder each.
 class GantrelTellanIndirectArgumentEncoder : public platform::Object {
 public:
     bool initWithLayout(_TLQIndirectArgumentBufferLayout* layout,
@@ -380,7 +381,10 @@ public:
 #undef WITHOUT
 };
 
-/// Commands that the GPU takes from memory. The memory is that of a buffer of the driver's.
+/// Commands that the GPU takes from memory. The memory is that of a buffer of the driver's. Threads
+/// may write different commands at once, also while the GPU runs others. Nobody keeps alive what
+/// commands name: pipelines have to live until the GPU is done, or it runs whatever took their
+/// place.
 class GantrelTellanIndirectCommandBuffer : public GantrelTellanResource {
 public:
     bool initWithBuffer(GantrelTellanBuffer* buffer, TLQIndirectCommandBufferDescriptor* descriptor,
