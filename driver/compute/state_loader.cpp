@@ -8,13 +8,13 @@
 #include "driver/hardware/kernel_calls.h"
 #include "driver/hardware/mesh_draws.h"
 #include "driver/programs/compute_variant.h"
+#include "driver/submission/context_common.h"
 
 namespace Zarn {
 
 DataBufferConfigurations dataBufferConfigs(const ZarnGPUCoreConfig& cores) {
-    constexpr std::uint32_t usage = 1, usageFragments = 4, usageGeometry = 21, line = 128;
-    const auto clusters = cores.clusterCount;
-    const auto saved = ((cores.coreCount / clusters * 3584 + 1664) * clusters + 2431) / line * line;
+    constexpr std::uint32_t usage = 1, usageFragments = 4, usageGeometry = 21;
+    const auto saved = std::uint32_t(ContextSwitcherGen3(cores).compute);
     DataBufferConfigurations pools{};
     for (auto& pool : pools) pool.usage = 0;
     pools[poolRecords] = pools[poolPrograms] = {8192, 0, 0, usage};

@@ -12,6 +12,7 @@
 #include "driver/hardware/pixel_back_end_words.h"
 #include "driver/programs/device_usc_state_loader.h"
 #include "driver/resources/mempool.h"
+#include "driver/submission/context_common.h"
 #include "driver/submission/data_buffers.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/runtime/settings.h"
@@ -129,11 +130,9 @@ std::array<std::uint64_t, dataBufferPoolCount> dataBufferSizes(const ZarnGPUCore
     sizes[poolRecordedLaunches] = 15360;
 
     // Beside the arguments lies what a context switch saves of every core.
-    const std::uint32_t clusters = cores.clusterCount;
-    const std::uint32_t saved =
-        ((cores.coreCount / clusters * 3584 + 1664) * clusters + 2431) / 128 * 128;
-    sizes[poolArguments] = ordinary + saved;
-    sizes[pool31] = 33408 + std::uint64_t(std::uint32_t(cores.tilingSaveBlocks * 256 + 320));
+    const ContextSwitcherGen3 saved(cores);
+    sizes[poolArguments] = ordinary + saved.compute;
+    sizes[pool31] = ordinary + saved.tiling;
     for (std::uint32_t mode = 0; mode < 3; ++mode) {
         sizes[poolArgumentsMode1 + 3 * mode] = sizes[poolArguments];
         sizes[poolFragmentArgumentsMode1 + 3 * mode] = sizes[poolFragmentArguments];
