@@ -44,7 +44,7 @@ BlitMemory BlitCommands::bounceBuffer() {
 /// Version 4 knows some memory by its address alone, and has it resident anyway.
 void BlitCommands::use(const BlitMemory& memory, std::uint32_t usage) {
     if (!memory.resource) return;
-    if (_copiesSamples && usage == usageRead) return useSamples(*memory.resource);
+    if (_copiesSamples && usage == resourceUsageRead) return useSamples(*memory.resource);
     use(*memory.resource, usage);
 }
 
@@ -75,8 +75,8 @@ void BlitCommands::fillBuffer(const BlitMemory& destination, std::uint64_t size,
 void BlitCommands::run(const BufferBlit& blit, std::uint32_t elementBytes) {
     if (blit.size == 0) return;
     makeRoom();
-    use(blit.source, usageRead);
-    use(blit.destination, usageRead | usageWrite);
+    use(blit.source, resourceUsageRead);
+    use(blit.destination, resourceUsageReadWrite);
     const BlitUtil::ResourceOverlappingTracker::Access access{
         trackedRange(blit.source, blit.patternBytes ? 0 : blit.size),
         trackedRange(blit.destination, blit.size)};
@@ -104,9 +104,9 @@ void BlitCommands::blit(const Blit& wanted) {
     makeRoom();
     auto blit = wanted;
     if (blit.isFill()) blit.rows.start = copyOf(blit.texel);
-    use(blit.source ? BlitMemory{blit.source.resource} : blit.rows.start, usageRead);
+    use(blit.source ? BlitMemory{blit.source.resource} : blit.rows.start, resourceUsageRead);
     use(blit.destination ? BlitMemory{blit.destination.resource} : blit.rows.start,
-        usageRead | usageWrite);
+        resourceUsageReadWrite);
     // Nobody knows which pages of sparse textures are the same: these blits wait for all others,
     // and all later ones for them.
     if (blit.isSparse()) {
@@ -124,8 +124,8 @@ void BlitCommands::copyPackedElement(const BlitElement& destination, const BlitE
     // Between two pages the element goes through it, and making it may open a record.
     if (destination.isInPage && source.isInPage) bounceBuffer();
     makeRoom();
-    use(source.memory, usageRead);
-    use(destination.memory, usageRead | usageWrite);
+    use(source.memory, resourceUsageRead);
+    use(destination.memory, resourceUsageReadWrite);
     waitForAll();
     launch(destination, source, elementBytes);
     barrier();
@@ -134,8 +134,8 @@ void BlitCommands::copyPackedElement(const BlitElement& destination, const BlitE
 void BlitCommands::clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
                                     const BlitMemory& data, const BlitMemory& metadata) {
     makeRoom();
-    use(data, usageRead | usageWrite);
-    use(metadata, usageRead | usageWrite);
+    use(data, resourceUsageReadWrite);
+    use(metadata, resourceUsageReadWrite);
     // Which addresses the programs write follows from the compression.
     waitForAll();
     const auto arguments =

@@ -12,6 +12,7 @@
 #include "driver/blit/dependent_blits.h"
 #include "driver/hardware/fast_clear_arguments.h"
 #include "driver/hardware/indirect_blit_arguments.h"
+#include "driver/hardware/resource_usage.h"
 
 class GantrelTellanResource;
 
@@ -127,7 +128,6 @@ public:
 
 protected:
     static constexpr std::uint64_t blitResources = 96;  ///< more than any blit needs
-    static constexpr std::uint32_t usageRead = 1, usageWrite = 2;
 
     /// Opens a record that has room for a blit.
     virtual void makeRoom() = 0;

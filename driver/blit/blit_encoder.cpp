@@ -96,8 +96,8 @@ void ZarnFenworFamilyBlitContext::switchContextIfNeeded(bool useKernels) {
     if (encodingLegacyBlit != useKernels) return;
     encodingLegacyBlit = !useKernels;
     // The records on both sides use the proxy, so they stay in order.
-    constexpr std::uint32_t usageAll = 3;
-    if (_context->common.record.isOpen()) _hardwareBlits->bindTrackedProxyResource(usageAll);
+    if (_context->common.record.isOpen())
+        _hardwareBlits->bindTrackedProxyResource(Zarn::resourceUsageReadWrite);
     if (useKernels) {
         _hardwareBlits->endPreviousBlitCommand({}, false);
         _context->beginComputePass();
@@ -108,7 +108,7 @@ void ZarnFenworFamilyBlitContext::switchContextIfNeeded(bool useKernels) {
         _kernels->forgetBlits();
         _hardwareBlits->beginComputePassIfNeeded();
     }
-    _hardwareBlits->bindTrackedProxyResource(usageAll);
+    _hardwareBlits->bindTrackedProxyResource(Zarn::resourceUsageReadWrite);
 }
 
 // ---- Compressed textures

@@ -273,7 +273,7 @@ void BlitDispatchContext::launch(const BlitElement& destination, const BlitEleme
                                  std::uint32_t elementBytes) {
     if (destination.isInPage && source.isInPage) {
         const BlitElement between{bounceBuffer()};
-        use(*between.memory.resource, usageRead | usageWrite);
+        use(*between.memory.resource, resourceUsageReadWrite);
         launch(between, source, elementBytes);
         barrier();
         return launch(destination, between, elementBytes);
@@ -328,9 +328,8 @@ bool BlitDispatchContext::drawMipmaps(GantrelTellanResource& texture, const Text
 void BlitDispatchContext::finish(ZarnFastRenderCommandRec& body, GantrelTellanResource& destination,
                                  GantrelTellanResource* source) {
     identify(body.identification);
-    constexpr std::uint32_t renderRead = 4;
     use(destination, resourceUsageRenderTarget);
-    if (source) use(*source, renderRead);
+    if (source) use(*source, resourceUsageFragmentRead);
     _common.barriers.workKindA |= std::uint32_t(_stage);
 }
 
@@ -348,8 +347,8 @@ void BlitDispatchContext::blitICBCommon(const BlitMemory& commands, const BlitMe
 void BlitDispatchContext::finish(ZarnRenderCommandRec& points, const BlitMemory& destination,
                                  const BlitMemory& source) {
     identify(points.rendering.identification);
-    use(*destination.resource, usageRead | usageWrite);
-    if (source.resource) use(*source.resource, usageRead);
+    use(*destination.resource, resourceUsageReadWrite);
+    if (source.resource) use(*source.resource, resourceUsageRead);
     _common.barriers.workKindA |= std::uint32_t(_stage);
 }
 

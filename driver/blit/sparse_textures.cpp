@@ -43,9 +43,9 @@ const char* BlitDispatchContext::sparseTexture(const SparseTextureCommand& comma
     for (const auto& request : plan.requests) {
         openRecord();
         waitForAll();
-        use(*command.pages.texture, writes ? usageRead | usageWrite : usageRead);
-        if (target) use(*target, usageRead | usageWrite);
-        if (counters.buffer) use(*counters.buffer, usageRead | usageWrite);
+        use(*command.pages.texture, writes ? resourceUsageReadWrite : resourceUsageRead);
+        if (target) use(*target, resourceUsageReadWrite);
+        if (counters.buffer) use(*counters.buffer, resourceUsageReadWrite);
         _usesSparseTextures = true;
         if (command.heap) {
             mapToHeap(request);
@@ -55,8 +55,8 @@ const char* BlitDispatchContext::sparseTexture(const SparseTextureCommand& comma
     }
     for (const auto& copy : plan.headers) {
         openRecord();
-        use(*command.pages.texture, usageRead);
-        use(*target, usageRead | usageWrite);
+        use(*command.pages.texture, resourceUsageRead);
+        use(*target, resourceUsageReadWrite);
         copyHeaders(copy);
     }
     return nullptr;
@@ -164,8 +164,8 @@ const char* BlitDispatchContext::sparseTextureIndirect(GantrelTellanTexture* tex
     const TracedBlit traced(_common, _encoderIdentifier);
     beginComputePassIfNeeded();
     waitForAll();
-    use(*texture, usageRead | usageWrite);
-    use(*buffer, usageRead);
+    use(*texture, resourceUsageReadWrite);
+    use(*buffer, resourceUsageRead);
 
     const auto description = impl.describe();
     SparseTextureRecord record{};

@@ -208,8 +208,8 @@ void QSLBlitDispatchContext::copyTensor(const BlitMemory& destination, const Bli
                                         const TensorCopy& copy) {
     makeRoom();
     waitForAll();
-    use(*source.resource, usageRead);
-    use(*destination.resource, usageRead | usageWrite);
+    use(*source.resource, resourceUsageRead);
+    use(*destination.resource, resourceUsageReadWrite);
     _buffers[Slots::sourceBuffer] = source.address;
     _buffers[Slots::destinationBuffer] = destination.address;
     bindRecord(Slots::bufferRecord, copy.arguments);
@@ -226,8 +226,8 @@ void QSLBlitDispatchContext::blitICBCommon(const BlitMemory& commands, const Bli
                                            std::uint32_t count) {
     makeRoom();
     waitForAll();
-    use(*commands.resource, usageRead | usageWrite);
-    if (source.resource) use(*source.resource, usageRead);
+    use(*commands.resource, resourceUsageReadWrite);
+    if (source.resource) use(*source.resource, resourceUsageRead);
     _buffers[IndirectBlitSlots::commands] = commands.address;
     _buffers[IndirectBlitSlots::source] = source.address;
     bindRecord(IndirectBlitSlots::record, record);

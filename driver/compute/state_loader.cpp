@@ -13,7 +13,8 @@
 namespace Zarn {
 
 DataBufferConfigurations dataBufferConfigs(const ZarnGPUCoreConfig& cores) {
-    constexpr std::uint32_t usage = 1, usageFragments = 4, usageGeometry = 21;
+    constexpr std::uint32_t usage = resourceUsageRead, usageFragments = resourceUsageFragmentRead,
+                            usageGeometry = 21;
     const auto saved = std::uint32_t(ContextSwitcherGen3(cores).compute);
     DataBufferConfigurations pools{};
     for (auto& pool : pools) pool.usage = 0;

@@ -8,12 +8,14 @@ namespace Zarn {
 enum eZarnAllocationListResourceFlags : std::uint32_t {
     resourceUsageRead = 1,
     resourceUsageReadWrite = 3,
-    resourceUsagePassRead = 5,  ///< by both halves of a render pass
+    resourceUsageFragmentRead = 4,  ///< by the second half of a render pass
+    resourceUsagePassRead = 5,      ///< by both halves
     resourceUsagePassReadWrite = 15,
     resourceUsageWrites = 0x2A,  ///< any of them
     resourceUsageGroupWrites = 0x82A,
     resourceUsageShaderWrites = 0xA,
     resourceUsageRenderTarget = 12,
+    resourceUsageDrawNumbers = 65,  ///< says how much to draw, which the GPU reads by itself
     resourceUsageDriverPrograms = 128,
     resourceUsageCounters = 0x100,  ///< samples of counters, by any record that uses them
     resourceUsageTimestamps = 0x115,

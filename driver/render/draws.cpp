@@ -11,11 +11,6 @@
 #include "platform/gantrel/command_queue.h"
 
 namespace Zarn {
-namespace {
-
-constexpr std::uint32_t numbersFromMemory = 65;
-
-}  // namespace
 
 Draws::Draws(RenderContext& pass) : _pass(pass), _common(pass.common), _state(pass.state) {}
 
@@ -26,7 +21,7 @@ void Draws::useResource(GantrelTellanResource* resource, std::uint32_t usage,
 }
 
 void Draws::useNumbers(const DrawInMemory& numbers) {
-    useResource(numbers.resource, numbersFromMemory, _pass.open.lastNumbers);
+    useResource(numbers.resource, resourceUsageDrawNumbers, _pass.open.lastNumbers);
 }
 
 // ---- What all of them have

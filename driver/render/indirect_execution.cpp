@@ -176,7 +176,8 @@ void RenderIndirectExecutionContextGen4::execute(ZarnFenworFamilyIndirectCommand
 void RenderIndirectExecutionContextGen4::use(ZarnFenworFamilyIndirectCommandBuffer& buffer,
                                              const IndirectRange& range) {
     // Preparing them also writes.
-    constexpr std::uint32_t commandUsage = resourceUsagePreparedCommands | 0x46, rangeUsage = 65;
+    constexpr std::uint32_t commandUsage = resourceUsagePreparedCommands | 0x46,
+                            rangeUsage = resourceUsageDrawNumbers;
     const auto flags = buffer.renderCommands()->header.flags;
     auto& common = _context.common;
     common.keep(&buffer);

@@ -37,8 +37,8 @@ std::uint64_t changedArguments(const StageDirtyBits& stage, const UserProgramVar
 }  // namespace
 
 DataBufferConfigurations renderDataBufferConfigs(const ZarnGPUCoreConfig& cores) {
-    constexpr std::uint32_t usage = 1, usageFragments = 4, usageGeometry = 21,
-                            usagePrimitives = 1024;
+    constexpr std::uint32_t usage = resourceUsageRead, usageFragments = resourceUsageFragmentRead,
+                            usageGeometry = 21, usagePrimitives = 1024;
     const auto link = streamReserve(cores.tilingSaveBlocks);
     DataBufferConfigurations pools{};
     for (auto& pool : pools) pool.minimumFree = 0;
