@@ -12,7 +12,7 @@
 #include "driver/indirect/compute_command.h"
 #include "driver/indirect/render_command.h"
 #include "driver/indirect/state_load_program.h"
-#include "driver/submission/state_load_encoder.h"
+#include "driver/programs/state_load_encoder.h"
 #include "platform/runtime/settings.h"
 
 namespace Zarn {

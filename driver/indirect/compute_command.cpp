@@ -5,8 +5,8 @@
 
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/indirect/command_values.h"
+#include "driver/programs/state_load_encoder.h"
 #include "driver/resources/buffer_place.h"
-#include "driver/submission/state_load_encoder.h"
 
 using ComputeCommand = ZarnFenworFamilyIndirectComputeCommand;
 using namespace Zarn;

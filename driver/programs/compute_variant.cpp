@@ -6,7 +6,7 @@
 #include "driver/common/bits.h"
 #include "driver/compiler/compile_program.h"
 #include "driver/device/device.h"
-#include "driver/submission/state_tokens.h"
+#include "driver/programs/state_tokens.h"
 
 namespace Zarn {
 namespace {

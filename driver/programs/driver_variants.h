@@ -12,9 +12,9 @@
 #include "driver/programs/argument_gathering.h"
 #include "driver/programs/program_variant.h"
 #include "driver/programs/shader_pass_information.h"
+#include "driver/programs/state_tokens.h"
 #include "driver/programs/varying_table.h"
 #include "driver/programs/vertex_outputs.h"
-#include "driver/submission/state_tokens.h"
 
 namespace Zarn {
 

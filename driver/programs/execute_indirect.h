@@ -11,9 +11,9 @@
 #include <memory>
 
 #include "driver/programs/compiled_program.h"
+#include "driver/programs/state_load_encoder.h"
 #include "driver/programs/uniform_block.h"
 #include "driver/resources/heap.h"
-#include "driver/submission/state_load_encoder.h"
 
 namespace Zarn {
 

@@ -5,8 +5,8 @@
 #include "driver/device/device.h"
 #include "driver/programs/dirty_arguments.h"
 #include "driver/programs/render_metadata.h"
+#include "driver/programs/state_tokens.h"
 #include "driver/programs/tile_variants.h"
-#include "driver/submission/state_tokens.h"
 
 namespace Zarn {
 namespace {

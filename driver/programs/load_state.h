@@ -11,8 +11,8 @@
 #include "driver/programs/argument_layouts.h"
 #include "driver/programs/compiled_program.h"
 #include "driver/programs/execute_indirect.h"
+#include "driver/programs/state_load_encoder.h"
 #include "driver/programs/uniform_block.h"
-#include "driver/submission/state_load_encoder.h"
 
 namespace Zarn {
 

@@ -1,7 +1,7 @@
 #include "driver/programs/tile_variants.h"
 
 #include "driver/programs/build_driver_variant.h"
-#include "driver/submission/state_tokens.h"
+#include "driver/programs/state_tokens.h"
 
 namespace Zarn {
 namespace {

@@ -4,7 +4,7 @@
 #include <bit>
 
 #include "driver/device/device.h"
-#include "driver/submission/state_tokens.h"
+#include "driver/programs/state_tokens.h"
 
 namespace Zarn {
 

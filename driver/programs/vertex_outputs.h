@@ -4,9 +4,9 @@
 
 #include "driver/hardware/primitive_state_words.h"
 #include "driver/programs/program_metadata.h"
+#include "driver/programs/state_tokens.h"
 #include "driver/programs/varying_table.h"
 #include "driver/resources/heap.h"
-#include "driver/submission/state_tokens.h"
 
 namespace Zarn {
 

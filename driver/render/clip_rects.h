@@ -12,7 +12,7 @@
 #include <span>
 
 #include "driver/hardware/scissor_words.h"
-#include "driver/submission/state_tokens.h"
+#include "driver/programs/state_tokens.h"
 #include "platform/tellan/tlq_types.h"
 
 namespace Zarn {

@@ -10,11 +10,11 @@
 #include "driver/programs/program_writer.h"
 #include "driver/programs/shader_pass_information.h"
 #include "driver/programs/state_loader_programs_tracker.h"
+#include "driver/programs/state_tokens.h"
 #include "driver/render/framebuffer.h"
 #include "driver/render/render_bindings.h"
 #include "driver/submission/context_common.h"
 #include "driver/submission/spill_info.h"
-#include "driver/submission/state_tokens.h"
 
 namespace Zarn {
 

@@ -4,9 +4,9 @@
 #include <cstring>
 #include <vector>
 
+#include "driver/programs/state_load_encoder.h"
+#include "driver/programs/state_tokens.h"
 #include "driver/submission/spill_info.h"
-#include "driver/submission/state_load_encoder.h"
-#include "driver/submission/state_tokens.h"
 
 namespace Zarn {
 namespace {

@@ -1,4 +1,4 @@
-#include "driver/submission/state_tokens.h"
+#include "driver/programs/state_tokens.h"
 
 #include <algorithm>
 #include <bit>

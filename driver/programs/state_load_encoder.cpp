@@ -1,4 +1,4 @@
-#include "driver/submission/state_load_encoder.h"
+#include "driver/programs/state_load_encoder.h"
 
 #include <algorithm>
 #include <cstring>

@@ -8,7 +8,7 @@
 #include "driver/hardware/compute_words.h"
 #include "driver/hardware/primitive_state_words.h"
 #include "driver/hardware/token_words.h"
-#include "driver/submission/state_load_encoder.h"
+#include "driver/programs/state_load_encoder.h"
 
 namespace Zarn {
 
