@@ -55,7 +55,7 @@ constexpr bool contains(const FormatRange (&ranges)[count], std::uint64_t pixelF
 
 /// Formats of four 10-bit channels in 16 bits each.
 constexpr bool isWideXR(std::uint64_t pixelFormat) {
-    return pixelFormat == 552 || pixelFormat == 553;
+    return pixelFormat == TLQPixelFormatARGBV16_XR10 || pixelFormat == TLQPixelFormatSARGBV16_XR10;
 }
 
 /// Some formats cannot be made as small as half.
@@ -402,7 +402,8 @@ void Texture::createTier1SparseResidencyTexture() {
     companion.metadataType = eZarnTextureMetadataType::residencyCompanion;
     companion.memoryOrder = hasRows ? Order::linear : Order::twiddled;
     companion.textureType = params.textureType;
-    companion.pixelFormat = hasRows ? 123 : 13;  // a record for each page, or a byte
+    // A record for each page, or a byte.
+    companion.pixelFormat = hasRows ? TLQPixelFormatRGBA32UI : TLQPixelFormatR8UI;
     companion.usage = TLQTextureUsageShaderRead;
     companion.storageMode = TLQStorageModePrivate;
     companion.cpuCacheMode = params.cpuCacheMode;
