@@ -2,6 +2,7 @@
 #pragma once
 
 #include "driver/compute/argument_tables.h"
+#include "driver/hardware/resource_usage.h"
 #include "driver/programs/driver_arguments.h"
 #include "driver/programs/program_writer.h"
 #include "driver/programs/stage_bindings.h"
@@ -28,7 +29,8 @@ public:
 
 private:
     static constexpr Stage stage{
-        ResourceGroupBindingType::computeBuffers, ResourceGroupBindingType::computeTextures, 1, 2,
+        ResourceGroupBindingType::computeBuffers, ResourceGroupBindingType::computeTextures,
+        resourceUsageRead, resourceUsageWrite,
         SlotMask::of({ComputeSlot::divisionTable, ComputeSlot::imageStates,
                       ComputeSlot::pixelBackEndStates, ComputeSlot::imageExtras,
                       ComputeSlot::samplerStates, ComputeSlot::passConstants,

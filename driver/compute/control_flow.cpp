@@ -171,7 +171,7 @@ ComputeControlFlow::Construct ComputeControlFlow::writePredicate(Kind kind,
     constexpr ComputeSize one{1, 1, 1};
     std::uint64_t left = 0;
     if (auto* const buffer = condition.buffer) {
-        _context.useResource(*buffer, 1);
+        _context.useResource(*buffer, resourceUsageRead);
         left = buffer->gpuAddress() + condition.offset;
     } else {
         fail();

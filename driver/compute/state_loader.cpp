@@ -14,7 +14,7 @@ namespace Zarn {
 
 DataBufferConfigurations dataBufferConfigs(const ZarnGPUCoreConfig& cores) {
     constexpr std::uint32_t usage = resourceUsageRead, usageFragments = resourceUsageFragmentRead,
-                            usageGeometry = 21;
+                            usageGeometry = resourceUsageEveryStageRead;
     const auto saved = std::uint32_t(ContextSwitcherGen3(cores).compute);
     DataBufferConfigurations pools{};
     for (auto& pool : pools) pool.usage = 0;

@@ -7,11 +7,15 @@ namespace Zarn {
 
 enum eZarnAllocationListResourceFlags : std::uint32_t {
     resourceUsageRead = 1,
+    resourceUsageWrite = 2,
     resourceUsageReadWrite = 3,
     resourceUsageFragmentRead = 4,  ///< by the second half of a render pass
-    resourceUsagePassRead = 5,      ///< by both halves
+    resourceUsageFragmentWrite = 8,
+    resourceUsagePassRead = 5,  ///< by both halves
     resourceUsagePassReadWrite = 15,
-    resourceUsageWrites = 0x2A,  ///< any of them
+    resourceUsageMeshRead = 16,        ///< by object and mesh programs
+    resourceUsageEveryStageRead = 21,  ///< by all that a pass can have
+    resourceUsageWrites = 0x2A,        ///< any of them
     resourceUsageGroupWrites = 0x82A,
     resourceUsageShaderWrites = 0xA,
     resourceUsageRenderTarget = 12,

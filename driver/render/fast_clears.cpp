@@ -137,9 +137,8 @@ void drawFastClears(const std::vector<ClearedImage>& images, ContextCommon& comm
     std::vector<Clear> clears;
     for (const auto& cleared : images) {
         cleared.image.resource->enumResources([&](GantrelTellanResource& needed) {
-            constexpr std::uint32_t readAndWritten = 3;
             GantrelResourceListAddResource(common.storage.resourceList, needed._res,
-                                           readAndWritten);
+                                           resourceUsageReadWrite);
         });
         clears.push_back(prepare(cleared, common.buffers));
     }

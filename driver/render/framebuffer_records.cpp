@@ -212,13 +212,12 @@ void Framebuffer::addAPIResources(TLQResourceList* list) const {
 
 void Framebuffer::addGPUResources(GantrelResourceList& list, ResourceGroupUsage& usage,
                                   std::uint32_t mask) const {
-    constexpr std::uint32_t companions = 4;
     const auto add = [&](const AttachmentImage& image) {
         if (!image.resource) return;
         image.resource->enumResources([&](GantrelTellanResource& needed) {
             GantrelResourceListAddResource(
                 &list, needed._res,
-                &needed == image.resource ? resourceUsageRenderTarget : companions);
+                &needed == image.resource ? resourceUsageRenderTarget : resourceUsageFragmentRead);
         });
     };
     for (std::size_t i = 0; i < attachmentCount; ++i) {
@@ -234,7 +233,9 @@ void Framebuffer::addGPUResources(GantrelResourceList& list, ResourceGroupUsage&
         usage.setAndBindResource(results, resourceUsagePassReadWrite);
         GantrelResourceListAddResource(&list, results, resourceUsagePassReadWrite);
     }
-    if (_spilledBuffer) GantrelResourceListAddResource(&list, _spilledBuffer->_res, companions);
+    if (_spilledBuffer) {
+        GantrelResourceListAddResource(&list, _spilledBuffer->_res, resourceUsageFragmentRead);
+    }
     if (config.rateMap && config.rateMap->screenWidth()) {
         GantrelResourceListAddResource(&list, config.rateMap->backingResource()->_res,
                                        resourceUsageDriverPrograms);

@@ -191,10 +191,10 @@ std::uint32_t usageIn(std::uint64_t stages, std::uint64_t usage) {
 }
 
 std::uint32_t heapUsageIn(std::uint64_t stages) {
-    constexpr std::uint32_t geometry = 16;
     return (stages & TLQRenderStagesVertex ? Zarn::vertexStage.readUsage : 0) |
            (stages & ofPixels ? Zarn::fragmentStage.readUsage : 0) |
-           (stages & (TLQRenderStagesObject | TLQRenderStagesMesh) ? geometry : 0);
+           (stages & (TLQRenderStagesObject | TLQRenderStagesMesh) ? +Zarn::resourceUsageMeshRead
+                                                                   : 0);
 }
 
 /// A list that is full drops the whole record, so the pass goes on in a new one before. When what

@@ -38,7 +38,7 @@ std::uint64_t changedArguments(const StageDirtyBits& stage, const UserProgramVar
 
 DataBufferConfigurations renderDataBufferConfigs(const ZarnGPUCoreConfig& cores) {
     constexpr std::uint32_t usage = resourceUsageRead, usageFragments = resourceUsageFragmentRead,
-                            usageGeometry = 21, usagePrimitives = 1024;
+                            usageGeometry = resourceUsageEveryStageRead, usagePrimitives = 1024;
     const auto link = streamReserve(cores.tilingSaveBlocks);
     DataBufferConfigurations pools{};
     for (auto& pool : pools) pool.minimumFree = 0;
