@@ -1,3 +1,4 @@
+/// Textures, layouts and view pools as an application asks the device for them, and their sizes.
 #include <algorithm>
 
 #include "driver/common/bits.h"

@@ -1,3 +1,4 @@
+/// Reads what `LinkInfo` knows from the answer of the compiler.
 #include <algorithm>
 #include <cstdio>
 

@@ -1,3 +1,4 @@
+/// Command buffers, and the allocators of version 4. `command_queue.h` declares them.
 #include <algorithm>
 #include <cstring>
 

@@ -1,3 +1,4 @@
+/// What blits do to indirect command buffers: commands are copied, or become empty again.
 #include <algorithm>
 #include <array>
 #include <cstring>

@@ -1,3 +1,4 @@
+/// What the walker prints of a stream.
 #include "driver/hardware/indirect_execution.h"
 #include "driver/hardware/tessellator_words.h"
 #include "platform/gpu/format.h"

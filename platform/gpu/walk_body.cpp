@@ -1,3 +1,4 @@
+/// The part of the walker that reads the records of encoders, with their streams and tables.
 #include <bit>
 
 #include "driver/hardware/indirect_execution.h"

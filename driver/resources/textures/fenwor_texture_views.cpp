@@ -1,3 +1,4 @@
+/// Views of a texture as an application asks it for them.
 #include "driver/common/bits.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/resource_heap.h"
