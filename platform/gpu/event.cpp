@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <utility>
 
 #include "platform/gpu/arena.h"
 #include "platform/gpu/registry.h"
@@ -26,27 +25,25 @@ Event::~Event() {
 
 Ref<Event> Event::find(std::uint32_t name) { return events().find(name); }
 
-void Event::forgetParent() const {
-    if (std::exchange(_process, ForkGate::process()) == ForkGate::process()) return;
-    _value = std::max(_value, _promised);
+std::uint64_t Event::reached() const {
+    return _promisedIn == ForkGate::process() ? _value : std::max(_value, _promised);
 }
 
 void Event::promise(std::uint64_t value) {
     std::lock_guard guard(_lock);
-    forgetParent();
+    _value = reached();
     _promised = std::max(_promised, value);
+    _promisedIn = ForkGate::process();
 }
 
 std::uint64_t Event::value() const {
     std::lock_guard guard(_lock);
-    forgetParent();
-    return _value;
+    return reached();
 }
 
 void Event::signal(std::uint64_t value) {
     {
         std::lock_guard guard(_lock);
-        forgetParent();
         _value = std::max(_value, value);
     }
     _changed.notify_all();
@@ -54,12 +51,11 @@ void Event::signal(std::uint64_t value) {
 
 bool Event::wait(std::uint64_t value, std::uint32_t timeoutMS) {
     std::unique_lock guard(_lock);
-    forgetParent();
-    const auto reached = [&] { return _value >= value; };
+    const auto isReached = [&] { return reached() >= value; };
     if (timeoutMS != noTimeout) {
-        return _changed.wait_for(guard, std::chrono::milliseconds(timeoutMS), reached);
+        return _changed.wait_for(guard, std::chrono::milliseconds(timeoutMS), isReached);
     }
-    _changed.wait(guard, reached);
+    _changed.wait(guard, isReached);
     return true;
 }
 

@@ -32,14 +32,14 @@ public:
 private:
     ~Event() override;
 
-    void forgetParent() const;
+    /// What was only promised counts in the child.
+    std::uint64_t reached() const;
 
     const std::uint32_t _name;
     mutable Mutex _lock;
     Condition _changed;
-    mutable std::uint64_t _value = 0;
-    std::uint64_t _promised = 0;
-    mutable std::uint32_t _process = ForkGate::process();
+    std::uint64_t _value = 0, _promised = 0;
+    std::uint32_t _promisedIn = ForkGate::process();
 };
 
 }  // namespace platform::gpu
