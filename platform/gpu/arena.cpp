@@ -582,16 +582,16 @@ void Arena::giveBackResourceID(std::uint32_t resourceID) {
     _state->records->giveBackResourceID(resourceID);
 }
 
+/// None before the first use. Memory is freed until the very end of the process.
+static constinit std::atomic<Arena*> made{nullptr};
+
 bool Arena::isAllowed() {
-    static std::atomic<bool> wasAllowed{false};  // limits that come later take nothing away
+    if (made) return true;  // limits that come later take nothing away
     const auto allows = [](auto kind, std::uint64_t size) {
         rlimit limit;
         return getrlimit(kind, &limit) != 0 || limit.rlim_cur >= size;
     };
-    if (allows(RLIMIT_AS, arenaSize + 4 * GiB) && allows(RLIMIT_FSIZE, generalZone.end)) {
-        wasAllowed = true;
-    }
-    return wasAllowed;
+    return allows(RLIMIT_AS, arenaSize + 4 * GiB) && allows(RLIMIT_FSIZE, generalZone.end);
 }
 
 void Arena::leaveParent() {
@@ -599,9 +599,6 @@ void Arena::leaveParent() {
     left = _state.get();
     if (left->leaveParent()) beforeFirstLock([] { left->begin(); });
 }
-
-/// None before the first use. Memory is freed until the very end of the process.
-static constinit std::atomic<Arena*> made{nullptr};
 
 Arena& arena() {
     if (auto* const known = made.load(std::memory_order_acquire)) return *known;

@@ -37,12 +37,22 @@ TEST_IN_FRESH_PROCESS(Device, ARefusingKernelGivesNoneAndTheNextOneTriesAgain) {
 }
 
 /// The GPU's memory is a large file. Some processes are allowed only shorter ones.
-TEST_IN_FRESH_PROCESS(Device, IsNoneWithoutRoomForItsMemory) {
+void allowOnlyShortFiles() {
     rlimit limit;
     getrlimit(RLIMIT_FSIZE, &limit);
     limit.rlim_cur = 1 << 30;
     setrlimit(RLIMIT_FSIZE, &limit);
+}
+
+TEST_IN_FRESH_PROCESS(Device, IsNoneWithoutRoomForItsMemory) {
+    allowOnlyShortFiles();
     EXPECT_FALSE(TLQCreateDevice(""));
+}
+
+TEST_IN_FRESH_PROCESS(Device, LivesOnInTheMemoryOfTheFirstOne) {
+    EXPECT_TRUE(TLQCreateDevice(""));
+    allowOnlyShortFiles();
+    EXPECT_TRUE(TLQCreateDevice(""));
 }
 
 TEST(Device, CountsCoresByTheMask) {
