@@ -80,10 +80,8 @@ bool ZarnFenworFamilyTexture::initImpl(GantrelTellanDevice* device,
                                        backing.isCompressedSurface, params.compression)) {
         return refuse("The surface is compressed in another way");
     }
-    // Its maker has said so, or that it never is, whatever it is used for here.
-    if (backing.isShared) {
-        params.compression.set<Zarn::ZarnTextureCompressionSettings::WheneverPossible>();
-    }
+    // Whether it is compressed was up to its maker, whatever it is used for here.
+    if (backing.isShared) params.compression.set<Settings::WheneverPossible>();
     using Order = Zarn::ZarnHardwareTextureMemoryOrder;
     params.memoryOrder = backing.sparsePageBytes ? Order::twiddled : Order::tiled;
     params.bytesPerRow = backing.bytesPerRow;
