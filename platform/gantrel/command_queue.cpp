@@ -178,6 +178,7 @@ void GantrelTellan4CommandQueue::addResidencySet(GantrelTellanResidencySet* resi
 }
 
 void GantrelTellan4CommandQueue::removeResidencySet(GantrelTellanResidencySet* residencySet) {
+    const Ref kept(residencySet);  // perhaps by the queue alone
     std::lock_guard guard(_residencyLock);
     std::erase(_residencySets, residencySet);
 }

@@ -433,11 +433,12 @@ void GantrelTellanResidencySet::removeAllocation(_TLQAllocation* allocation) {
 }
 
 void GantrelTellanResidencySet::commit() {
+    Allocations changed, added, removed;  // deallocators may run, behind the locks
     std::lock_guard commit(_commitLock);
-    Allocations added, removed;
     {
         std::lock_guard lock(_lock);
-        for (auto& allocation : std::exchange(_changed, {})) {
+        changed.swap(_changed);
+        for (auto& allocation : changed) {
             if (_members.contains(allocation)) {
                 if (_committed.insert(allocation).second) added.push_back(std::move(allocation));
             } else if (_committed.erase(allocation)) {

@@ -126,6 +126,33 @@ TEST_F(CommandQueueNext, DeallocatorsMayAskTheAllocatorThatIsReset) {
     EXPECT_NE(size, 0u);
 }
 
+TEST_F(CommandQueueNext, DeallocatorsMayChangeWhatLetsGoOfTheirMemory) {
+    alignas(platform::pageSize) static std::uint8_t memory[platform::pageSize];
+    const auto set = device->newResidencySetWithDescriptor(nullptr);
+    int released = 0;
+    const auto change = [&](void*, std::uint64_t) {
+        set->commit();
+        queue->removeResidencySet(set.get());
+        ++released;
+    };
+    for (const bool isCommitted : {false, true}) {
+        auto buffer = device->newBufferWithBytesNoCopy(memory, sizeof memory, 0, change);
+        set->addAllocation(buffer.get());
+        if (isCommitted) set->commit();
+        set->removeAllocation(buffer.get());
+        buffer = nullptr;
+        set->commit();
+        EXPECT_EQ(released, 1 + isCommitted);
+    }
+    auto other = device->newResidencySetWithDescriptor(nullptr);
+    other->addAllocation(device->newBufferWithBytesNoCopy(memory, sizeof memory, 0, change).get());
+    queue->addResidencySet(other.get());
+    auto* const heldByTheQueue = other.get();
+    other = nullptr;
+    queue->removeResidencySet(heldByTheQueue);
+    EXPECT_EQ(released, 3);
+}
+
 TEST_F(CommandQueueNext, AnAllocatorThatIsResetUsesItsMemoryAgain) {
     constexpr std::uint64_t encoderMemory = 38056;
     EXPECT_EQ(allocator->allocatedSize(), encoderMemory);
