@@ -74,7 +74,7 @@ void KernelQueue::submit(Submission submission) {
     _tracked->submit(arrived.front(), [&] { take(arrived); });
 }
 
-/// What is over takes the place of what has arrived, and goes when the caller holds no lock.
+/// What is over takes the place of what has arrived, and goes behind the lock.
 void KernelQueue::take(Submissions& arrived) {
     bool isPlayed;
     {
