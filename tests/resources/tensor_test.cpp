@@ -112,6 +112,16 @@ TEST_F(Tensors, ABufferMakesThemWhereTheyFit) {
     EXPECT_TRUE(error);
 }
 
+TEST_F(Tensors, OfWhichThereIsNoneComeWithAnError) {
+    const auto descriptor = platform::make<TLQTensorDescriptor>();
+    descriptor->dataType = TLQDataTypeFloat;
+    descriptor->dimensions = {1ull << 37};  // more than the GPU has
+    Ref<TLQError> error;
+    EXPECT_FALSE(device->newTensorWithDescriptor(descriptor.get(), &error));
+    ASSERT_TRUE(error);
+    EXPECT_EQ(error->description, "There is no room for the tensor");
+}
+
 TEST_F(Tensors, SlicesHoldTheirElementsAndNoOthers) {
     struct Case {
         const char* what;
