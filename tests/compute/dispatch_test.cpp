@@ -500,6 +500,19 @@ TEST_F(Dispatch, BytesThatAreNotThereAreRefused) {
     EXPECT_EQ(reports.reports(), std::vector<std::string>(2, "setBytes: There are no bytes"));
 }
 
+TEST_F(Dispatch, ThreadgroupsWithoutThreadsAreReported) {
+    const auto pipeline = kernel({.name = "nothing"});
+    const TLQReportCollector reports;
+    const auto encoder = this->encoder();
+    encoder->setComputePipelineState(pipeline.get());
+    encoder->dispatchThreads({4, 4}, {0, 1});
+    encoder->dispatchThreadgroups({4}, {4, 0});
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(reports.reports(),
+              std::vector<std::string>(2, "dispatch: A threadgroup has no threads"));
+}
+
 TEST_F(Dispatch, Version4TakesItsResourcesFromATable) {
     const auto blur = kernel({.name = "blur", .buffers = {0, 5}, .textures = {1}});
     const auto allocator = device->newCommandAllocator();
