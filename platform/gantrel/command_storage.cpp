@@ -178,7 +178,7 @@ platform::gpu::Submission Storage::submission(const GantrelCommandQueueCommandBu
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }
     const auto process = platform::ForkGate::process();
-    if (std::exchange(_process, process) != process) _submissions = 0;
+    if (_process.exchange(process) != process) _submissions = 0;
     ++_submissions;
     return submission;
 }

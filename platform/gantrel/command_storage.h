@@ -147,7 +147,7 @@ private:
     ~GantrelTellanCommandBufferStorage() override;
 
     std::atomic<std::uint32_t> _submissions{0};
-    std::uint32_t _process = 0;  ///< of the last submission
+    std::atomic<std::uint32_t> _process{0};  ///< of the last submission
 };
 
 // Kernel commands. Afterwards at least `bytes` are free behind the position. The buffer may move,

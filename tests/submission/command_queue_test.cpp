@@ -111,6 +111,26 @@ TEST_F(CommandQueueNextThreads, OneAllocatorServesSeveralAndTellsItsSize) {
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
+TEST_F(CommandQueueNextThreads, AllocatorsAreResetWhileACommandBufferIsCommittedAgain) {
+    const auto buffer = begun();
+    buffer->endCommandBuffer();
+    auto* const committed = buffer.get();
+    queue->waitForEvent(done.get(), 1);
+    queue->commit(&committed, 1);
+    std::thread other([&] {
+        for (int i = 0; i < 50; ++i) queue->commit(&committed, 1);
+    });
+    for (int i = 0; i < 50; ++i) allocator->reset();
+    other.join();
+    EXPECT_EQ(reports.reports(),
+              Reports(50, "reset: 1 command buffers of this allocator are still executing"));
+    done->signal(1);
+    queue->signalEvent(done.get(), 2);
+    ASSERT_TRUE(done->waitUntilSignaledValue(2, 60000));
+    allocator->reset();
+    EXPECT_EQ(reports.reports().size(), 50u);
+}
+
 TEST_F(CommandQueueNext, DeallocatorsMayAskTheAllocatorThatIsReset) {
     alignas(platform::pageSize) static std::uint8_t memory[platform::pageSize];
     std::uint64_t size = 0;
