@@ -510,7 +510,8 @@ void GpuImage::copyMacroblocks(CopyDirection direction, Area area, std::uint32_t
     }
 }
 
-/// The headers of a sparse texture stay when its pages go. Without texels they mean nothing.
+/// The headers of a sparse texture stay when its pages go, and what was written without a page
+/// stays until the record ends.
 void GpuImage::clearMissing(const Area& area, std::uint32_t slice, std::uint8_t* texels,
                             std::uint64_t pitch) const {
     auto& memory = platform::gpu::arena();
@@ -564,7 +565,7 @@ void GpuImage::copy(CopyDirection direction, Area wanted, std::uint32_t slice, s
     }
     copyRegion(describe(slice), memoryOf(area, slice, direction),
                {area.x, area.y, 0, area.width, area.height, 1}, {texels, pitch, 0}, direction);
-    if (direction == CopyDirection::read && _level < _texture.compressedLevelCount) {
+    if (direction == CopyDirection::read && _texture.layout.order == Order::tiled) {
         clearMissing(area, slice, texels, pitch);
     }
 }

@@ -699,51 +699,57 @@ TEST_F(SparsePagesTest, EmptyMappingsKeepTheOrder) {
     EXPECT_EQ(reports.reports(), std::vector<std::string>{});
 }
 
-/// The headers of compressed texels have memory of their own, and tell of what was written there.
+/// Compressed texels have headers, which stay. Others stay until the work is done that wrote them.
 TEST_F(SparsePagesTest, DepthReadsZeroWithoutItsPage) {
     const auto heap = platform::cast<GantrelTellanHeap>(newHeap(1, TLQHeapTypePlacement));
-    const auto descriptor = make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = TLQPixelFormatDepth32;
-    descriptor->width = 2 * side;
-    descriptor->height = side;
-    descriptor->usage = TLQTextureUsageRenderTarget;
-    descriptor->placementSparsePageSize = TLQSparsePageSize16;
-    const auto texture = device->newTextureWithDescriptor(descriptor.get());
-    const auto texels = device->newBufferWithLength(2 * pageBytes, 0);
-    auto* const depth = static_cast<float*>(texels->contents());
-    for (std::uint32_t i = 0; i < 2 * side * side; ++i) depth[i] = float(i + 1) / 16384;
-
     const auto queue = device->newTLQ4CommandQueue();
-    const auto resident = device->newResidencySetWithDescriptor(nullptr);
-    for (_TLQAllocation* const used :
-         {static_cast<_TLQAllocation*>(heap.get()), static_cast<_TLQAllocation*>(texture.get()),
-          static_cast<_TLQAllocation*>(texels.get())}) {
-        resident->addAllocation(used);
-    }
-    resident->commit();
-    queue->addResidencySet(resident.get());
-    const TLQ4TextureMappingOperation second{0, {{1, 0, 0}, {1, 1, 1}}, 0, 0, 0};
-    queue->updateTextureMappings(texture.get(), heap.get(), &second, 1);
     const auto done = device->newSharedEvent();
-    for (const bool writes : {true, false}) {
-        const auto commands = device->newCommandBuffer();
-        commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
-        const auto encoder = commands->computeCommandEncoder();
-        const TLQSize size{2 * side, side, 1};
-        if (writes) {
-            encoder->copyFromBuffer(texels.get(), 0, 8 * side, 0, size, texture.get(), 0, 0, {});
-        } else {
-            encoder->copyFromTexture(texture.get(), 0, 0, {}, size, texels.get(), 0, 8 * side, 0);
+    std::uint64_t commits = 0;
+    for (const auto mode : {TLQTextureCompressionModeDefault, TLQTextureCompressionModeNever}) {
+        const auto descriptor = make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = 252;
+        descriptor->width = 2 * side;
+        descriptor->height = side;
+        descriptor->usage = TLQTextureUsageRenderTarget;
+        descriptor->compressionMode = mode;
+        descriptor->placementSparsePageSize = TLQSparsePageSize16;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        const auto texels = device->newBufferWithLength(2 * pageBytes, 0);
+        auto* const depth = static_cast<float*>(texels->contents());
+        for (std::uint32_t i = 0; i < 2 * side * side; ++i) depth[i] = float(i + 1) / 16384;
+
+        const auto resident = device->newResidencySetWithDescriptor(nullptr);
+        for (_TLQAllocation* const used :
+             {static_cast<_TLQAllocation*>(heap.get()), static_cast<_TLQAllocation*>(texture.get()),
+              static_cast<_TLQAllocation*>(texels.get())}) {
+            resident->addAllocation(used);
         }
-        encoder->endEncoding();
-        commands->endCommandBuffer();
-        GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
-        queue->commit(buffers, 1);
-        queue->signalEvent(done.get(), writes ? 1 : 2);
-        ASSERT_TRUE(done->waitUntilSignaledValue(writes ? 1 : 2, 60000));
-    }
-    for (std::uint32_t i = 0; i < 2 * side * side; ++i) {
-        ASSERT_EQ(depth[i], i % (2 * side) < side ? 0 : float(i + 1) / 16384) << i;
+        resident->commit();
+        queue->addResidencySet(resident.get());
+        const TLQ4TextureMappingOperation second{0, {{1, 0, 0}, {1, 1, 1}}, 0, 0, 0};
+        queue->updateTextureMappings(texture.get(), heap.get(), &second, 1);
+        for (const bool writes : {true, false}) {
+            const auto commands = device->newCommandBuffer();
+            commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+            const auto encoder = commands->computeCommandEncoder();
+            const TLQSize size{2 * side, side, 1};
+            if (writes) {
+                encoder->copyFromBuffer(texels.get(), 0, 8 * side, 0, size, texture.get(), 0, 0,
+                                        {});
+                encoder->barrierAfterEncoderStages(TLQ4StagesBlit, TLQ4StagesBlit, 0);
+            }
+            encoder->copyFromTexture(texture.get(), 0, 0, {}, size, texels.get(), 0, 8 * side, 0);
+            encoder->endEncoding();
+            commands->endCommandBuffer();
+            GantrelTellan4CommandBuffer* const buffers[] = {commands.get()};
+            queue->commit(buffers, 1);
+            queue->signalEvent(done.get(), ++commits);
+            ASSERT_TRUE(done->waitUntilSignaledValue(commits, 60000));
+            for (std::uint32_t i = 0; i < 2 * side * side; ++i) {
+                ASSERT_EQ(depth[i], i % (2 * side) < side ? 0 : float(i + 1) / 16384)
+                    << i << " mode " << mode << (writes ? " at once" : " later");
+            }
+        }
     }
 }
 
