@@ -17,6 +17,7 @@ namespace {
 
 /// Marks a surface that holds a texture in a layout of ours.
 constexpr const char* compressionModeKey = "kZarnCompressionMode";
+constexpr const char* compressionFootprintKey = "kZarnCompressionFootprint";
 
 }  // namespace
 
@@ -46,11 +47,16 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
     auto texture = make<ZarnFenworFamilyTexture>();
     const auto properties = PaneshCopyValue(panesh, kPaneshCreationProperties);
     const auto mode = properties.find(compressionModeKey);
-    const bool made = mode != properties.end()
-                          ? texture->initWithSharedTextureHandle(panesh, this, descriptor,
-                                                                 mode->second.as<std::uint64_t>())
-                          : texture->initWithPanesh(this, descriptor, panesh, plane, slice);
-    return made ? texture : nullptr;
+    if (mode == properties.end()) {
+        return texture->initWithPanesh(this, descriptor, panesh, plane, slice) ? texture : nullptr;
+    }
+    const auto asMade = descriptor->copy();
+    asMade->compressionFootprint = platform::get<std::uint64_t>(properties, compressionFootprintKey,
+                                                                descriptor->compressionFootprint);
+    return texture->initWithSharedTextureHandle(panesh, this, asMade.get(),
+                                                mode->second.as<std::uint64_t>())
+               ? texture
+               : nullptr;
 }
 
 Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithBytesNoCopy(
@@ -88,6 +94,7 @@ platform::Dictionary ZarnFenworFamilyDevice::copyPaneshSharedTextureProperties(
     }
     properties[kPaneshAllocSize] = isPossible ? layout->size() : 0;
     properties[compressionModeKey] = decided->compressionMode;
+    properties[compressionFootprintKey] = decided->compressionFootprint;
     return properties;
 }
 

@@ -439,6 +439,7 @@ TEST_F(TexturesAtWork, ShowTheSameToAllWhoShareThem) {
         for (const auto readers : usages) {
             descriptor->usage = readers;
             descriptor->allowGPUOptimizedContents = readers != 0;
+            descriptor->compressionFootprint = readers;
             const auto texture =
                 device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
             ASSERT_TRUE(texture);

@@ -314,10 +314,9 @@ bool ZarnFenworFamilyTexture::initWithSharedTextureHandle(Panesh* handle,
                                                           GantrelTellanDevice* device,
                                                           TLQTextureDescriptor* descriptor,
                                                           std::uint64_t compressionMode) {
-    const auto decided = descriptor->copy();
-    decided->compressionMode = compressionMode;
-    decided->allowGPUOptimizedContents = true;
-    if (!initImpl(device, decided.get(), {.isShared = true, .allowBlockTiling = true}) ||
+    descriptor->compressionMode = compressionMode;
+    descriptor->allowGPUOptimizedContents = true;
+    if (!initImpl(device, descriptor, {.isShared = true, .allowBlockTiling = true}) ||
         !GantrelTellanTexture::initWithDevice(device, descriptor, handle, 0, 0,
                                               Zarn::newTextureData(*_impl))) {
         return false;
