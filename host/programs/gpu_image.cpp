@@ -75,8 +75,8 @@ InterchangeTiledMemory interchangeTiles(const TextureDescription& texture) {
 /// Shared surfaces have one in each of their tiles.
 MacroblockSides macroblockOf(const TextureDescription& texture) {
     if (texture.layout.order != Order::interchange) return MacroblockSides(texture.sampleCount);
-    const auto tile = interchangeTiles(texture).macroblock;
-    return {tile.tileWidth, tile.tileHeight};
+    const auto tile = InterchangeTile::of(texture);
+    return {tile.width, tile.height};
 }
 
 /// The compression headers of a texture lie like the texels of another one: 8 bytes each, or 32 of
@@ -249,6 +249,7 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
         _sliceBytes = words.linearLayerBytes + smallestAlignment;
         return;
     }
+    if (_metadata || words.order == Order::interchange) findSurface();
     if (words.order == Order::interchange) {
         measureTiles(words);
         return;
@@ -260,8 +261,27 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     }
 }
 
-// No word says how far a texture is compressed. In tiles, the room between the texels and their
-// headers tells; for levels it is noted.
+// No word says how far a texture is compressed. Surfaces do; elsewhere, the room between the texels
+// and their headers tells in tiles, and for levels it is noted.
+
+/// Some only carry what a device laid out.
+void GpuImage::findSurface() {
+    const auto [surface, plane] = Panesh::find(_address);
+    if (!surface ||
+        (PaneshGetAddressFormatOfPlane(surface.get(), plane) == PaneshAddressFormatLinear &&
+         PaneshGetCompressionTypeOfPlane(surface.get(), plane) == 0)) {
+        return;
+    }
+    _surface = surface;
+    _texture.surface = surface.get();
+    _texture.surfacePlane = std::uint32_t(plane);
+}
+
+std::uint32_t GpuImage::footprintOfSurface() const {
+    const auto footprint =
+        PaneshGetCompressionFootprintOfPlane(_texture.surface, _texture.surfacePlane);
+    return footprint <= 3 ? footprint : 0;
+}
 
 void GpuImage::measureTiles(const Words& words) {
     // Where the channels lie in a texel does not matter to tiles, which know one order only.
@@ -288,10 +308,16 @@ void GpuImage::measureTiles(const Words& words) {
     if (_format->type == ComponentType::unorm && _format->code == number16InSmallTiles) {
         _texture.pixelFormat = TLQPixelFormatRG8UI;
     }
+    _texture.compressedLevelCount = _metadata ? 1 : 0;
+    if (_surface) {
+        _texture.compression.set<ZarnTextureCompressionSettings::Footprint>(footprintOfSurface());
+        _stride =
+            across * PaneshGetBytesPerTileDataOfPlane(_texture.surface, _texture.surfacePlane);
+        return;
+    }
     const auto tiles = interchangeTiles(_texture);
     std::uint32_t footprint = 0;
     if (_metadata) {
-        _texture.compressedLevelCount = 1;
         const auto count = across * divideUp(words.height, tiles.macroblock.tileHeight);
         const auto size = [&](std::uint32_t footprint) {
             return roundUp(count * tiles.tileBytes[footprint], smallestAlignment);
@@ -336,8 +362,9 @@ void GpuImage::noticeLosses(const Words& words) {
     if (words.hasAlignedLayers && !canBeAligned) return;
     const auto plain = roundUp(bytes, smallestAlignment);
     const auto aligned = canBeAligned ? roundUp(bytes, kTileBytes) : plain;
-    if (platform::gpu::isLossy(
-            {_address, _metadata, words.width, words.height, plain, aligned, _headerSliceBytes})) {
+    if (_surface ? footprintOfSurface() != 0
+                 : platform::gpu::isLossy({_address, _metadata, words.width, words.height, plain,
+                                           aligned, _headerSliceBytes})) {
         _texture = lossy;
         _sliceBytes = words.hasAlignedLayers ? aligned : plain;
     }
@@ -406,7 +433,7 @@ LevelMemory GpuImage::memoryOf(Area area, std::uint32_t slice, CopyDirection dir
         return level;
     }
     if (order == Order::interchange) {
-        const auto rows = divideUp(height(), interchangeTiles(_texture).macroblock.tileHeight);
+        const auto rows = divideUp(height(), macroblockOf(_texture).height);
         level.data = bytes(_address, rows * _stride, direction);
         if (_metadata) level.metadata = headersOfLevel(slice, direction);
         return level;

@@ -10,6 +10,7 @@
 #include "driver/texture_access/texture_description.h"
 #include "host/programs/image_format.h"
 #include "platform/gpu/stand_in.h"
+#include "platform/panesh/panesh.h"
 
 namespace host {
 
@@ -59,6 +60,8 @@ private:
     std::uint32_t side(std::uint32_t length) const {
         return length >> _level ? length >> _level : 1;
     }
+    void findSurface();
+    std::uint32_t footprintOfSurface() const;
     void measureTiles(const Words& words);
     void measureLevels(const Words& words);
     void noticeLosses(const Words& words);
@@ -75,6 +78,7 @@ private:
                          std::uint8_t* texels, std::uint64_t pitch) const;
 
     const platform::gpu::Launch& _launch;
+    Ref<Panesh> _surface;  ///< one that says how it is tiled and compressed
     const ImageFormat* _format;
     Zarn::TextureDescription _texture;
     std::uint64_t _address, _metadata;  ///< of level 0 in slice 0; no metadata: 0

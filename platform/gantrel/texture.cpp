@@ -16,11 +16,7 @@ std::uint64_t facesOf(std::uint64_t textureType) {
 bool noteLosses(const GantrelTellanTexture& texture, const TLQTextureDescriptor& descriptor,
                 std::uint64_t size) {
     constexpr std::uint64_t smallest = 3;  // others mean that nothing may be lost
-    // A surface need not know of losses when it only carries what a device laid out.
-    const std::uint64_t ofSurface = texture.panesh() ? PaneshGetCompressionFootprintOfPlane(
-                                                           texture.panesh(), texture.paneshPlane())
-                                                     : 0;
-    const auto footprint = ofSurface ? ofSurface : descriptor.compressionFootprint;
+    const auto footprint = descriptor.compressionFootprint;
     if (footprint != 0 && footprint <= smallest) {
         platform::gpu::noteLossyMemory(
             &texture, {texture._res.baseAddress, size, descriptor.width, descriptor.height,

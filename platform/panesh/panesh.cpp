@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <map>
 
 #include "platform/runtime/log.h"
+#include "platform/runtime/mutex.h"
 #include "platform/runtime/settings.h"
 
 using platform::pageSize;
@@ -72,6 +74,17 @@ const PaneshPlane& planeOf(const Panesh* surface, std::uint64_t plane) {
 
 void* address(const Panesh* surface, std::uint64_t place) { return surface->memory().cpu + place; }
 
+/// By the address of their memory. The last ones may go while the process ends.
+struct Surfaces {
+    platform::Mutex lock;
+    std::map<std::uint64_t, WeakRef<Panesh>> byAddress;
+
+    static Surfaces& all() {
+        static auto& surfaces = *new Surfaces;
+        return surfaces;
+    }
+};
+
 }  // namespace
 
 Panesh::Panesh(PaneshDescription description) : _description(std::move(description)) {
@@ -89,13 +102,38 @@ Panesh::Panesh(PaneshDescription description) : _description(std::move(descripti
 }
 
 Panesh::~Panesh() {
-    if (_memory) platform::gpu::arena().free(_memory);
+    if (!_memory) return;
+    {
+        auto& surfaces = Surfaces::all();
+        std::lock_guard guard(surfaces.lock);
+        surfaces.byAddress.erase(_memory.gpuAddress);
+    }
+    platform::gpu::arena().free(_memory);
 }
 
 Ref<Panesh> Panesh::make(PaneshDescription description) {
     if (!isReasonable(description)) return nullptr;
     auto surface = Ref<Panesh>::adopt(new Panesh(std::move(description)));
-    return surface->_memory ? surface : nullptr;
+    if (!surface->_memory) return nullptr;
+    auto& surfaces = Surfaces::all();
+    std::lock_guard guard(surfaces.lock);
+    surfaces.byAddress.emplace(surface->_memory.gpuAddress, surface);
+    return surface;
+}
+
+Panesh::PlaneInMemory Panesh::find(std::uint64_t gpuAddress) {
+    Ref<Panesh> surface;
+    {
+        auto& surfaces = Surfaces::all();
+        std::lock_guard guard(surfaces.lock);
+        const auto next = surfaces.byAddress.upper_bound(gpuAddress);
+        if (next != surfaces.byAddress.begin()) surface = std::prev(next)->second.lock();
+    }
+    const auto offset = surface ? gpuAddress - surface->_memory.gpuAddress : 0;
+    if (!surface || offset >= surface->_places.back().data) return {};
+    const auto next = std::ranges::upper_bound(surface->_places, offset, {}, &Place::data);
+    const auto place = std::uint64_t(next - surface->_places.begin()) - 1;
+    return {surface, place % surface->_description.planes.size()};
 }
 
 Panesh::Place Panesh::place(std::uint64_t slice, std::uint64_t plane) const noexcept {

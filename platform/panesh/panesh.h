@@ -72,6 +72,14 @@ public:
     /// Locks that have not been given back.
     std::int64_t lockCount() const noexcept { return _locks; }
 
+    /// Where an address of the GPU lies. No word tells the GPU's programs of tiles and losses: who
+    /// plays them asks here.
+    struct PlaneInMemory {
+        Ref<Panesh> surface;  ///< none: in other memory
+        std::uint64_t plane = 0;
+    };
+    static PlaneInMemory find(std::uint64_t gpuAddress);
+
 private:
     friend std::int32_t PaneshLock(Panesh*, std::uint32_t, std::uint32_t*);
     friend std::int32_t PaneshUnlock(Panesh*, std::uint32_t, std::uint32_t*);

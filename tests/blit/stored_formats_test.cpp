@@ -388,6 +388,58 @@ TEST_P(StoredFormats, EachSliceOfASurfaceHasItsLosses) {
     }
 }
 
+/// A surface may be larger than the texture, and give its tiles and rows more room.
+TEST_P(StoredFormats, LieWhereTheirSurfaceSays) {
+    constexpr auto tiles = PaneshAddressFormatInterchange, levels = PaneshAddressFormatTiled;
+    const struct {
+        std::uint16_t pixelFormat;
+        std::uint32_t order, footprint;
+        std::uint64_t tileBytes, dataBytes = 0;
+    } cases[] = {{TLQPixelFormatRGBA8, tiles, 3, 512},
+                 {TLQPixelFormatRGBA8, tiles, 3, 768},
+                 {TLQPixelFormatRGB10_A2, tiles, 1, 896},
+                 {TLQPixelFormatRGBA8, levels, 0, 0, 1 << 18},
+                 {TLQPixelFormatRGBA8, levels, 3, 0, 1 << 18}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "format " << c.pixelFormat << ", order " << c.order
+                                        << ", footprint " << c.footprint);
+        const auto surface = Panesh::make({.planes = {{.width = width + 40,
+                                                       .height = height + 50,
+                                                       .addressFormat = c.order,
+                                                       .compressionType = 2,
+                                                       .compressionFootprint = c.footprint,
+                                                       .compressedTileWidth = 16,
+                                                       .compressedTileHeight = 16,
+                                                       .bytesPerTile = c.tileBytes,
+                                                       .dataBytes = c.dataBytes}}});
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = c.pixelFormat;
+        descriptor->width = width;
+        descriptor->height = height;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+        ASSERT_TRUE(texture);
+        constexpr TLQRegion all{{}, {width, height, 1}};
+        const auto row = width * formatOf(c.pixelFormat).bytesPerElement(), bytes = height * row;
+        const Case plainAreas{c.pixelFormat, Storage::surface, 3};
+        const auto first = anyImage(plainAreas), second = anyImage(plainAreas);
+        const auto buffer = device->newBufferWithLength(bytes, 0);
+        texture->replaceRegion(all, 0, 0, first.data(), row, 0);
+        run([&](auto& encoder) {
+            encoder.copyFromTexture(texture.get(), 0, 0, {}, all.size, buffer.get(), 0, row, bytes,
+                                    0);
+        });
+        EXPECT_TRUE(contentOf(buffer) == first) << "blits read something else";
+        std::ranges::copy(second, static_cast<std::uint8_t*>(buffer->contents()));
+        run([&](auto& encoder) {
+            encoder.copyFromBuffer(buffer.get(), 0, row, bytes, all.size, texture.get(), 0, 0, {},
+                                   0);
+        });
+        Bytes found(bytes);
+        texture->getBytes(found.data(), row, 0, all, 0, 0);
+        EXPECT_TRUE(found == second) << "blits write something else";
+    }
+}
+
 /// A narrow texture has as many tiles of one size as of the other.
 TEST_P(StoredFormats, OfBytesLieInTilesOfTwoSizes) {
     for (const std::uint16_t pixelFormat : {1, 10, 13, 20}) {

@@ -164,29 +164,37 @@ TEST_F(PlayedPasses, PaddingOfTexelsStaysOutOfOtherPixels) {
     EXPECT_EQ(texels, (std::array<std::uint32_t, 2>{1, 1}));
 }
 
-/// Numbers of 16 bits have tiles of either size there.
+/// Bytes and numbers of 16 bits have tiles of either size there. A surface may be larger than its
+/// texture.
 TEST_F(PlayedPasses, ClearedSurfacesAreStored) {
     constexpr std::uint64_t side = 80;
-    for (const std::uint64_t tile : {16, 32}) {
+    constexpr struct {
+        std::uint64_t pixelFormat, bytes, tile;
+    } cases[] = {{TLQPixelFormatR16, 2, 16},
+                 {TLQPixelFormatR16, 2, 32},
+                 {TLQPixelFormatR8UI, 1, 16},
+                 {TLQPixelFormatR8UI, 1, 32}};
+    for (const auto& [pixelFormat, bytes, tile] : cases) {
         const auto surface =
-            Panesh::make({.planes = {{.width = side,
+            Panesh::make({.planes = {{.width = side + 40,
                                       .height = side,
                                       .addressFormat = PaneshAddressFormatInterchange,
                                       .compressedTileWidth = tile,
                                       .compressedTileHeight = tile,
-                                      .bytesPerTile = 2 * tile * tile}}});
+                                      .bytesPerTile = bytes * tile * tile}}});
         TLQTextureDescriptor descriptor;
-        descriptor.pixelFormat = TLQPixelFormatR16;
+        descriptor.pixelFormat = pixelFormat;
         descriptor.width = descriptor.height = side;
         descriptor.usage = TLQTextureUsageRenderTarget;
         const auto target = device->newTextureWithDescriptor(&descriptor, surface.get(), 0);
         ASSERT_TRUE(target);
         const auto pass = passTo(target);
-        pass->colorAttachments[0].clearColor = {1, 0, 0, 0};
+        pass->colorAttachments[0].clearColor = {255, 0, 0, 0};
         run(pass, [](auto&) {});
-        std::vector<std::uint16_t> content(side * side);
-        target->getBytes(content.data(), 2 * side, 0, {{}, {side, side, 1}}, 0, 0);
-        EXPECT_EQ(std::ranges::count(content, 0xFFFF), side * side) << tile;
+        std::vector<std::uint8_t> content(side * side * bytes);
+        target->getBytes(content.data(), side * bytes, 0, {{}, {side, side, 1}}, 0, 0);
+        EXPECT_EQ(std::size_t(std::ranges::count(content, 0xFF)), content.size())
+            << pixelFormat << ", " << tile;
     }
 }
 

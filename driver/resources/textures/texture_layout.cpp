@@ -260,7 +260,7 @@ std::uint64_t Texture::getPlaneSize(View view, std::uint32_t plane, bool withMet
 }
 
 std::uint64_t Texture::metadataOffset(View view, std::uint32_t plane) const {
-    if (params.surface && PaneshGetSliceCount(params.surface) > 1) {
+    if (params.surface) {
         const auto* headers = static_cast<const std::uint8_t*>(
             PaneshGetBaseAddressOfCompressedTileHeaderRegionOfSliceAndPlane(
                 params.surface, params.surfaceSlice, params.surfacePlane + plane));
