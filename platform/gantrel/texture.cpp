@@ -95,8 +95,11 @@ bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
                                           TLQTextureDescriptor* descriptor, Panesh* panesh,
                                           std::uint64_t plane, std::uint64_t field,
                                           const GantrelResourceArgs& args) {
+    if (!panesh || !describe(descriptor)) return false;
     // This host shows the GPU a surface as it lies.
-    if (!panesh || args.flags & GantrelResourceArgs::blockTiled || !describe(descriptor)) {
+    if (args.flags & GantrelResourceArgs::blockTiled) {
+        TLQReportFailure(0, "newTexture",
+                         "On surfaces in Morton order, the sides have to be powers of two");
         return false;
     }
     _panesh = panesh;

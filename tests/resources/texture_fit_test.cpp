@@ -53,6 +53,15 @@ TEST_F(WhatFits, Surfaces) {
                                   .bytesPerTile = 1024};
     auto compressed = interchange;
     compressed.compressionType = 2;
+    auto smallTiles = compressed;  // as for most formats with this footprint
+    smallTiles.compressionFootprint = 1;
+    smallTiles.bytesPerTile = 768;
+    auto compressedTiles = tiles;
+    compressedTiles.compressionType = 2;
+    compressedTiles.compressedTileWidth = compressedTiles.compressedTileHeight = 16;
+    compressedTiles.dataBytes *= 4;
+    auto lossyTiles = compressedTiles;  // in a form that only other memory has
+    lossyTiles.compressionFootprint = 2;
     const auto tilesOf = [&](std::uint64_t side, std::uint64_t bytes) {
         auto plane = interchange;
         plane.compressedTileWidth = plane.compressedTileHeight = side;
@@ -120,6 +129,17 @@ TEST_F(WhatFits, Surfaces) {
         {"compressed, larger", compressed, {.height = 128}, false},
         {"compressed, smaller", compressed, {.height = 48}, true},
         {"compressed, headers in another order", compressed, {.width = 32}, false},
+        {"compressed, too little room for 10 bits",
+         smallTiles,
+         {.pixelFormat = TLQPixelFormatRGB10_A2},
+         false},
+        {"compressed as nobody knows it", lossyTiles, {}, false},
+        {"compressed in tiles", compressedTiles, {}, true},
+        {"compressed in tiles, slices",
+         compressedTiles,
+         {.type = array, .arrayLength = 2},
+         false,
+         2},
         {"interchange, slices", interchange, {.type = array, .arrayLength = 2}, false, 2},
         {"compressed slices", compressed, {.type = array, .arrayLength = 2}, false, 2},
         {"video", luma, {.pixelFormat = video420}, true, 1, {chroma}},
@@ -139,9 +159,13 @@ TEST_F(WhatFits, Surfaces) {
         const auto surface = Panesh::make({.sliceCount = c.slices, .planes = planes});
         ASSERT_TRUE(surface);
         auto descriptor = describe(c.kind);
+        const TLQReportCollector refusals;
         const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
         ASSERT_EQ(texture != nullptr, c.fits);
-        if (!texture) continue;
+        if (!texture) {
+            EXPECT_FALSE(refusals.reports().empty());
+            continue;
+        }
         if (c.kind.pixelFormat == video420) {  // as 4:4:4, it would have more chroma
             EXPECT_FALSE(texture->newTextureViewWithPixelFormat(video420 + 3));
         }

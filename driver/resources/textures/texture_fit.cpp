@@ -54,6 +54,21 @@ bool hasTilesOfFormat(const Texture& texture, std::uint32_t plane) {
             (hasBothSizes && (tile.width == smallSide || tile.width == largeSide)));
 }
 
+/// With less, texels would be cut off. Nobody here knows those of several planes.
+bool hasRoomForLosses(const Texture& texture) {
+    const auto& format = texture.format;
+    if (format.video || format.planeCount > 1) return true;
+    const auto* surface = texture.params.surface;
+    const auto plane = texture.params.surfacePlane;
+    const auto own = InterchangeTiledMemory::getPlaneInfo(0, texture.params.pixelFormat,
+                                                          format.bytesPerElement());
+    const auto pixels = [](std::uint64_t side) { return side * side; };
+    const auto needed = own.tileBytes[PaneshGetCompressionFootprintOfPlane(surface, plane)] *
+                        pixels(PaneshGetCompressedTileWidthOfPlane(surface, plane)) /
+                        pixels(own.macroblock.tileWidth);
+    return needed != 0 && needed <= PaneshGetBytesPerTileDataOfPlane(surface, plane);
+}
+
 bool fitsInterchangeTiles(const ShownPlane& shown, bool isLossy) {
     const auto tileWidth = PaneshGetCompressedTileWidthOfPlane(shown.surface, shown.plane);
     const auto tileHeight = PaneshGetCompressedTileHeightOfPlane(shown.surface, shown.plane);
@@ -106,18 +121,19 @@ bool fitsInOneRun(const Texture& texture, const ShownPlane& first) {
     for (auto shown = first; shown.plane < first.plane + texture.format.planeCount; ++shown.plane) {
         room += roomOf(shown);
     }
+    const std::uint64_t slices = texture.sliceCount(), end = first.slice + slices;
+    const bool isInOneSlice = slices == 1 || end > PaneshGetSliceCount(surface);
     const auto* metadata = texture.compressionMetadata();
     if (!metadata) {
-        const std::uint64_t slices = texture.sliceCount(), end = first.slice + slices;
         const auto size = texture.totalSize(View::backing);
-        if (slices == 1 || end > PaneshGetSliceCount(surface)) return size <= room;
+        if (isInOneSlice) return size <= room;
         // Others find each slice where the surface has it.
         const auto distance = surface->place(end - 1, first.plane).data - place.data;
         const auto slice = size / slices;
         return slice <= room && distance == slice * (slices - 1);
     }
     const auto data = texture.getPlaneSize(View::backing, 0, false);
-    return texture.format.planeCount == 1 && data <= place.headers - place.data &&
+    return texture.format.planeCount == 1 && isInOneSlice && data <= place.headers - place.data &&
            endOfHeaders(metadata->plane(0).texture) <= room - (place.headers - place.data);
 }
 
@@ -190,6 +206,7 @@ bool fitsSurface(const Texture& texture) {
                               ? fitsRows(shown)
                               : fitsInterchangeTiles(shown, isLossy) &&
                                     hasTilesOfFormat(texture, plane) &&
+                                    (!isLossy || hasRoomForLosses(texture)) &&
                                     (!isCompressed || findsHeaders(texture, shown, plane));
         if (!fits) return false;
     }

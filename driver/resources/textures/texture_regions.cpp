@@ -95,16 +95,18 @@ void Texture::copyRegion(const TextureRegion& region, std::uint32_t slice, std::
 }
 
 /// Nothing outside knows how a texture lies in the memory of its process, so it need not be
-/// compressed in a way that would keep blits or the CPU out.
+/// compressed in a way that would keep blits or the CPU out. Surfaces that are have no textures,
+/// but for video, whose planes can have some of their own.
 bool Texture::canCodeMacroblocks() const {
-    if (params.surface) return true;
+    if (params.surface && (format.video || format.planeCount > 1)) return true;
     const bool isInterchange = layout.order == ZarnHardwareTextureMemoryOrder::interchange;
     const bool isLossless = footprint() == ZarnTextureFootprint::lossless;
     const bool hasMacroblocks = hasNativeMacroblocks(params.pixelFormat) &&
                                 (isLossless || nativeFootprint(storedFormat()) != 0);
     if (!isInterchange && !hasMacroblocks) return false;
     // Each of those who share a texture has a storage mode of its own.
-    const bool isHidden = params.storageMode >= TLQStorageModePrivate && !params.isShared;
+    const bool isHidden =
+        params.storageMode >= TLQStorageModePrivate && !params.isShared && !params.surface;
     return isHidden || macroblockCodingForCPU(describe()).has_value();
 }
 
