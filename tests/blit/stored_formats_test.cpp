@@ -499,8 +499,10 @@ TEST_P(StoredFormats, KeepTheirTexelsInViews) {
         ASSERT_TRUE(texture);
         for (const auto shown : views) {
             SCOPED_TRACE(testing::Message() << stored << " shown as " << shown);
+            const TLQReportCollector warnings;  // programs would misread what is compressed
             const auto view = texture->newTextureViewWithPixelFormat(shown);
             ASSERT_TRUE(view);
+            EXPECT_EQ(warnings.reports().size(), storage == Storage::tiles ? 0 : 1);
             meetTheCPU(*view, stored);
         }
     }

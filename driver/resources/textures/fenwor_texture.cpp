@@ -13,6 +13,7 @@
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/texture_binding.h"
 #include "driver/resources/textures/texture_creation.h"
+#include "driver/texture_access/compressed_formats.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/settings.h"
 
@@ -56,6 +57,21 @@ bool hidesSlices(const Zarn::Texture& texture) {
     return texture.layout.order == Zarn::ZarnHardwareTextureMemoryOrder::linear &&
            texture.layout.dimension != Zarn::ZarnHardwareTextureDimension::d2 &&
            texture.sliceCount() > 1 && (usage == 0 || (usage & programs));
+}
+
+/// Programs and passes take macroblocks for those of the view's own format. The CPU and blits know
+/// better.
+bool hidesTexels(const Zarn::Texture& texture) {
+    const auto& params = texture.params;
+    constexpr auto onlyView = TLQTextureUsagePixelFormatView;
+    if (texture.storedFormat() == params.pixelFormat || params.usage == onlyView ||
+        params.baseLevel >= texture.compressedLevelCount()) {
+        return false;
+    }
+    auto shown = texture.describe();
+    const auto stored = Zarn::macroblockCoding(shown);
+    shown.pixelFormat = params.pixelFormat;
+    return Zarn::macroblockCoding(shown) != stored;
 }
 
 std::uint8_t* surfaceData(const Panesh* surface, std::uint64_t slice, std::uint64_t plane) {
@@ -403,6 +419,10 @@ bool ZarnFenworFamilyTexture::finalizeTextureCreation() {
         TLQReportFailure(0, "newTexture",
                          "In rows, programs find only the first slice of a cube or 1D array: each "
                          "of the others needs a view of its own");
+    }
+    if (hidesTexels(*_impl)) {
+        TLQReportFailure(0, "newTextureView",
+                         "Programs misread the view: its texture is compressed as another format");
     }
     _isCompressed = _impl->params.baseLevel < _impl->compressedLevelCount();
     fillRecord();
