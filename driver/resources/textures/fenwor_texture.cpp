@@ -361,14 +361,15 @@ bool ZarnFenworFamilyTexture::initWithPanesh(GantrelTellanDevice* device,
                    .isCompressedSurface = isCompressed,
                    .bytesPerRow = PaneshGetBytesPerRowOfPlane(panesh, plane),
                    .allowBlockTiling = true}) ||
-        !GantrelTellanTexture::initWithDevice(device, descriptor, panesh, plane, slice,
+        !GantrelTellanTexture::initWithDevice(device, descriptor, panesh, plane, 0,
                                               Zarn::newTextureData(*_impl))) {
         return false;
     }
+    auto* data = surfaceData(panesh, slice, plane);
     return Zarn::bindTexture(
                *_impl,
-               {.cpu = surfaceData(panesh, slice, plane),
-                .gpu = _res.baseAddress,
+               {.cpu = data,
+                .gpu = _res.baseAddress + (data - surfaceData(panesh, 0, plane)),
                 .cpuMetadata = isCompressed ? surfaceHeaders(panesh, slice, plane) : nullptr}) &&
            finalizeTextureCreation() &&
            validateBufferTextureWithSize(
