@@ -4,6 +4,7 @@
 #include <pthread.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -318,12 +319,13 @@ struct Arena::State {
         std::lock_guard lock(mutex);
         const auto runs = shown.showing(0, generalZone.end);
         std::vector<AddressRange> touched;
+        const auto add = [&](auto start, auto size) { touched.push_back({start, start + size}); };
+        const bool isOpen = hasFile();
         for (const auto& run : runs) {
-            eachTouched(run.source, run.source + run.size, [&](auto start, auto size) {
-                touched.push_back({start, start + size});
-            });
+            if (isOpen) eachTouched(run.source, run.source + run.size, add);
+            if (!isOpen) add(run.source, run.size);
         }
-        close(file);
+        if (isOpen) close(file);
         for (const auto& run : runs) bringHome(run);
         file = newFile();
         for (const auto& range : touched) copyToFile(range.start, range.size());
@@ -332,6 +334,11 @@ struct Arena::State {
             place(address, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, source);
         }
         isBegun = true;
+    }
+    /// Many a child closes all files before it opens its own. None of those is as long as this one.
+    bool hasFile() const {
+        struct stat found;
+        return fstat(file, &found) == 0 && found.st_size == off_t(generalZone.end);
     }
     /// What the child has written where the memory is shown.
     void bringHome(const PageRun& run) const {

@@ -1,9 +1,11 @@
 /// Processes forked off while others use the GPU. A child can use all that it finds, and the GPU,
 /// without its parent noticing.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
+#include <cstdio>
 #include <cstring>
 #include <thread>
 #include <vector>
@@ -145,6 +147,24 @@ TEST(ForkedProcesses, KeepWhatTheyWriteToSparseTextures) {
     if (child == 0) _exit(useEverything(user, *device, 5, 3));
     EXPECT_EQ(statusOf(child), 0);
     EXPECT_EQ(user.sparseContents(), Texels(side * side, 5));
+}
+
+/// As daemons do.
+TEST(ForkedProcesses, MayCloseAllFilesAndOpenTheirOwn) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    const auto device = newDevice();
+    User user(device);
+    ASSERT_TRUE(user.work(5));
+    const auto child = fork();
+    if (child == 0) {
+        for (int file = 3; file < 100; ++file) close(file);
+        auto* const own = std::tmpfile();
+        const auto result = useEverything(user, *device, 5, 1);
+        const auto isOwn =
+            write(fileno(own), "text", 4) == 4 && lseek(fileno(own), 0, SEEK_END) == 4;
+        _exit(isOwn ? result : 6);
+    }
+    EXPECT_EQ(statusOf(child), 0);
 }
 
 /// Each time from a process that has not used the GPU before.
