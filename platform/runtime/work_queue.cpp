@@ -227,6 +227,7 @@ PressureSource::PressureSource(WorkQueue& queue, std::uint32_t mask,
     : _queue(&queue), _mask(mask), _handler(std::move(handler)) {
     auto& sources = PressureSources::shared();
     std::lock_guard lock(sources.mutex);
+    std::erase_if(sources.watched, [](auto& source) { return source.expired(); });
     sources.watched.emplace_back(this);
 }
 
