@@ -13,6 +13,7 @@
 #include <fstream>
 #include <iterator>
 #include <map>
+#include <utility>
 #include <vector>
 
 #include "platform/gpu/allocation_records.h"
@@ -106,7 +107,11 @@ struct Arena::State {
     }
 
     static int newFile() {
-        const int made = memfd_create("gpu memory", MFD_CLOEXEC);
+        int made = memfd_create("gpu memory", MFD_CLOEXEC);
+        // A process may have no standard output, and write to it all the same.
+        if (made >= 0 && made <= STDERR_FILENO) {
+            close(std::exchange(made, fcntl(made, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)));
+        }
         if (made < 0 || ftruncate(made, off_t(generalZone.end)) != 0) {
             fatal("No file for GPU memory\n");
         }

@@ -157,12 +157,13 @@ TEST(ForkedProcesses, MayCloseAllFilesAndOpenTheirOwn) {
     ASSERT_TRUE(user.work(5));
     const auto child = fork();
     if (child == 0) {
-        for (int file = 3; file < 100; ++file) close(file);
+        for (int file = 0; file < 100; ++file) close(file);
         auto* const own = std::tmpfile();
         const auto result = useEverything(user, *device, 5, 1);
         const auto isOwn =
             write(fileno(own), "text", 4) == 4 && lseek(fileno(own), 0, SEEK_END) == 4;
-        _exit(isOwn ? result : 6);
+        const auto hasOutput = write(STDOUT_FILENO, "text", 4) > 0;
+        _exit(isOwn && !hasOutput ? result : 6);
     }
     EXPECT_EQ(statusOf(child), 0);
 }
