@@ -8,7 +8,6 @@
 #include "driver/common/bits.h"
 #include "driver/common/signpost.h"
 #include "platform/gantrel/device.h"
-#include "platform/runtime/fork_gate.h"
 #include "platform/runtime/log.h"
 
 namespace Zarn {
@@ -57,11 +56,6 @@ struct Heap::Chunk {
     std::uint32_t filledClasses = 0;           ///< bit k: there is a free block of class k
     std::array<Block*, classCount> classes{};  ///< class k: blocks of k + 1 units
     Block* large = nullptr;
-    const std::uint32_t process = platform::ForkGate::process();
-
-    /// Free blocks are listed in their own memory, where a forked process finds what its parent
-    /// does with them. It takes no more of them, and gives none back.
-    bool isInherited() const { return process != platform::ForkGate::process(); }
 
     void push(Block* block) {
         const auto index = block->size / unit - 1;
@@ -95,7 +89,7 @@ struct Heap::Chunk {
 
     /// Takes `bytes` and leaves the rest of the block free.
     Block* take(std::uint64_t bytes) {
-        if (freeBytes < bytes || isInherited()) return nullptr;
+        if (freeBytes < bytes) return nullptr;
         auto* block = pop(bytes);
         if (!block) return nullptr;
         if (block->size > bytes) {
@@ -149,7 +143,6 @@ Heap::Allocation Heap::allocateImpl(std::uint64_t size, GantrelTellanResource** 
 
 void Heap::deallocateImpl(const Allocation& allocation) {
     _queue->sync([&] {
-        if (allocation.chunk->isInherited()) return;
         auto* block = reinterpret_cast<Block*>(allocation.cpuAddress - _configuration.headerBytes);
         allocation.chunk->freeBytes += block->size;
         allocation.chunk->push(block);
@@ -185,12 +178,8 @@ std::uint64_t Heap::chunkCount() const {
 Heap::Chunk& Heap::addChunk(std::uint64_t blockBytes) {
     constexpr std::uint64_t smallChunk = 4 << 20, largestChunk = 16 << 20, largeUnit = 16384;
     const auto guard = _configuration.guardBytes;
-    auto* last = &_first;
-    bool isFirst = true;  // of this process, which need not make as many as its parent
-    for (; *last; last = &(*last)->next) isFirst = (*last)->isInherited();
-    if (isFirst && _first) _chunkBytes = firstChunk;
     const bool large = guard + blockBytes > _chunkBytes;
-    if (!large && !isFirst) {
+    if (!large && _first) {
         _chunkBytes = std::min(_chunkBytes * (_chunkBytes < smallChunk ? 4 : 2), largestChunk);
     }
     GantrelResourceArgs args;
@@ -217,6 +206,8 @@ Heap::Chunk& Heap::addChunk(std::uint64_t blockBytes) {
     whole->size = chunk->wholeBytes;
     chunk->push(whole);
 
+    auto* last = &_first;
+    while (*last) last = &(*last)->next;
     *last = std::move(chunk);
     return **last;
 }

@@ -55,8 +55,7 @@ private:
     const HeapConfiguration _configuration;
     GantrelTellanResidencySet* const _resident;
     const Ref<platform::WorkQueue> _queue;
-    static constexpr std::uint64_t firstChunk = 64 << 10;
-    std::uint64_t _chunkBytes = firstChunk;
+    std::uint64_t _chunkBytes = 64 << 10;
     std::unique_ptr<Chunk> _first;
 };
 

@@ -93,7 +93,9 @@ struct Arena::State {
         munmap(base + arenaSize, 4 * GiB - skipped);
 
         records.emplace(base, generalZone.end);
-        mapBacked({0, generalZone.end}, file, MAP_SHARED);
+        // Mostly programs. Forked processes have them as they were, whatever the parent does next.
+        place(0, lowZone.end, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        mapBacked(generalZone, file, MAP_SHARED);
         for (const auto& zone : {lowZone, generalZone, reservedZone, readOnlyZone}) {
             freeIn(zone.start).give(zone.start, zone.size());
         }
@@ -117,13 +119,9 @@ struct Arena::State {
         }
         return made;
     }
-    /// Memory lies in a file at its own address. The low zone also appears in the window.
+    /// What reservations may show lies in a file, at its own address.
     void mapBacked(const AddressRange& range, int from, int sharing) {
-        constexpr int access = PROT_READ | PROT_WRITE;
-        place(range.start, range.size(), access, sharing, from, range.start);
-        if (range.start >= lowZone.end) return;
-        const auto inWindow = std::min(range.end, lowZone.end) - range.start;
-        place(window.start + range.start, inWindow, access, sharing, from, range.start);
+        place(range.start, range.size(), PROT_READ | PROT_WRITE, sharing, from, range.start);
     }
     /// Memory that nobody else sees and that is zero again after the next call. All of a zone has
     /// it in the same way, free or not: the system lets a process have so many mappings only, and
@@ -145,6 +143,13 @@ struct Arena::State {
                   std::uint64_t offset) {
         return mmap(base + address, size, protection, flags | MAP_FIXED | MAP_NORESERVE, from,
                     off_t(offset)) != MAP_FAILED;
+    }
+
+    /// The system may limit how much a process can write to that nobody shares, used or not. So the
+    /// low zone opens piece by piece.
+    bool makeWritable(std::uint64_t address, std::uint64_t size) const {
+        return !lowZone.contains(address) ||
+               mprotect(base + address, size, PROT_READ | PROT_WRITE) == 0;
     }
 
     SharedRanges& freeIn(std::uint64_t address) {
@@ -180,8 +185,8 @@ struct Arena::State {
 
     bool canShow(const PageRun& run) const {
         const auto from = records->find(run.source, run.size);
-        return from && from->backing != Backing::client && run.source % pageSize == 0 &&
-               canMap(run.address, run.size);
+        return from && from->backing != Backing::client && !lowZone.contains(run.source) &&
+               run.source % pageSize == 0 && canMap(run.address, run.size);
     }
     /// False, and nothing changes, when the rest of the process would run out of mappings. What the
     /// GPU only reads belongs to that rest.
@@ -245,7 +250,7 @@ struct Arena::State {
     /// answer: whether it has all its pages.
     bool clear(std::uint64_t address, std::uint64_t size, bool isUsedAgain) {
         if (isChild) return false;
-        if (size > largestKept) {
+        if (size > largestKept || (lowZone.contains(address) && !isUsedAgain)) {
             giveBack(address, size);
             return false;
         }
@@ -293,8 +298,10 @@ struct Arena::State {
         }
     }
     void giveBack(std::uint64_t address, std::uint64_t size) {
-        if (fallocate(file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, off_t(address),
-                      off_t(size)) != 0) {
+        if (lowZone.contains(address)) {
+            madvise(base + address, size, MADV_DONTNEED);
+        } else if (fallocate(file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, off_t(address),
+                             off_t(size)) != 0) {
             std::memset(base + address, 0, size);
         }
     }
@@ -308,7 +315,7 @@ struct Arena::State {
         if (!isBegun) return false;
         isBegun = false;
         isChild = true;
-        constexpr AddressRange all{pageSize, generalZone.end};
+        constexpr auto all = generalZone;
         for (const auto& [start, isInherited, size] : inherited.in(all.start, all.size())) {
             if (!isInherited) mapBacked({start, start + size}, file, MAP_PRIVATE);
         }
@@ -417,6 +424,10 @@ Allocation Arena::allocate(std::uint64_t size, Zone zone, std::uint64_t address,
         isUsedAgain = address != 0;
         if (!isUsedAgain) address = free.take(size, alignment);
         if (address == 0) return {};
+    }
+    if (!_state->makeWritable(address, size)) {
+        free.give(address, size);
+        return {};
     }
     // Pages that a child has not written to show what its parent does with them.
     if (_state->isChild) std::memset(_state->base + address, 0, size);

@@ -32,7 +32,7 @@ struct Allocation {
 
 class Arena {
 public:
-    /// The low zone's memory appears a second time this far above itself.
+    /// The GPU finds the low zone's memory a second time this far above itself; the CPU does not.
     static constexpr std::uint64_t windowOffset = Zarn::codeWindow;
 
     /// Whether the limits of this process leave room for an arena. The constructor ends a process

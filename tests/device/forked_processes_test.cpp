@@ -12,7 +12,9 @@
 
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/compute_encoder.h"
 #include "platform/gantrel/render_encoder.h"
+#include "platform/gpu/stand_in.h"
 #include "tests/device/new_device.h"
 #include "tests/support/forked_process.h"
 #include "tests/support/setting.h"
@@ -165,6 +167,62 @@ TEST(ForkedProcesses, MayCloseAllFilesAndOpenTheirOwn) {
         const auto hasOutput = write(STDOUT_FILENO, "text", 4) > 0;
         _exit(isOwn && !hasOutput ? result : 6);
     }
+    EXPECT_EQ(statusOf(child), 0);
+}
+
+/// A worker may only wait while its parent releases what both have, and makes something new.
+TEST(ForkedProcesses, KeepThePipelinesThatTheirParentReplaces) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    constexpr std::uint32_t count = 20;
+    const auto device = newDevice();
+    const auto queue = device->newCommandQueue();
+    const auto output = device->newBufferWithLength(4, 0);
+    const auto newPipelines = [&](std::uint32_t first) {
+        std::vector<Ref<_TLQComputePipelineState>> pipelines;
+        for (auto value = first; value < first + count; ++value) {
+            const auto write = [=](platform::gpu::Launch& launch) {
+                launch.buffer<std::uint32_t>(0)[0] = value;
+            };
+            const auto name = "write " + std::to_string(value);
+            const auto library =
+                TLQLibrary::describe(device, {{.name = name, .buffers = {0}, .runs = write}});
+            TLQComputePipelineDescriptor descriptor;
+            descriptor.computeFunction = library->newFunctionWithName(name);
+            pipelines.push_back(device->newComputePipelineStateWithDescriptor(&descriptor));
+        }
+        return pipelines;
+    };
+    const auto written = [&](_TLQComputePipelineState& pipeline) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->computeCommandEncoder();
+        encoder->setComputePipelineState(&pipeline);
+        encoder->setBuffer(output.get(), 0, 0);
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        encoder->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        return *static_cast<const std::uint32_t*>(output->contents());
+    };
+
+    auto pipelines = newPipelines(1);
+    int replaced[2];
+    ASSERT_EQ(pipe(replaced), 0);
+    const auto child = fork();
+    if (child == 0) {
+        alarm(60);
+        close(replaced[1]);
+        char none;
+        if (read(replaced[0], &none, 1) != 0) _exit(1);
+        for (std::uint32_t i = 0; i < count; ++i) {
+            if (written(*pipelines[i]) != 1 + i) _exit(2);
+        }
+        _exit(0);
+    }
+    pipelines.clear();
+    pipelines = newPipelines(1 + count);
+    for (std::uint32_t i = 0; i < count; ++i) EXPECT_EQ(written(*pipelines[i]), 1 + count + i);
+    close(replaced[0]);
+    close(replaced[1]);
     EXPECT_EQ(statusOf(child), 0);
 }
 

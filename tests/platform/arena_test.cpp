@@ -86,8 +86,6 @@ TEST_F(ArenaTest, OneDistanceLiesBetweenCpuAndGpuAddresses) {
 TEST_F(ArenaTest, TheWindowShowsTheLowZone) {
     const auto code = arena.allocate(pageSize, Zone::low);
     const auto seen = code.gpuAddress + Arena::windowOffset;
-    code.cpu[Arena::windowOffset + 5] = 42;
-    EXPECT_EQ(code.cpu[5], 42);
     EXPECT_EQ(arena.find(seen + 5)->gpuAddress, code.gpuAddress);
     EXPECT_EQ(arena.cpu(seen + 5, 1), code.cpu + 5);
 }
