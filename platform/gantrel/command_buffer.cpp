@@ -105,10 +105,12 @@ Ref<TLQError> GantrelTellanCommandBufferBase::error() const {
     return _error;
 }
 
-/// Whoever asks may go on asking until the work is done.
+/// Whoever asks may go on asking until the work is done. What its parent had under way counts as
+/// done in a forked process.
 TLQCommandBufferStatus GantrelTellanCommandBufferBase::status() const {
     std::unique_lock guard(_outcomeLock);
     if (_status != TLQCommandBufferStatusCommitted) return _status;
+    if (_inFlight->isEmpty()) return TLQCommandBufferStatusCompleted;
     const auto queue = _kernelQueue;
     guard.unlock();
     queue->hurry();

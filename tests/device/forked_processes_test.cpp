@@ -170,6 +170,40 @@ TEST(ForkedProcesses, MayCloseAllFilesAndOpenTheirOwn) {
     EXPECT_EQ(statusOf(child), 0);
 }
 
+/// What the parent had under way counts as done, for whoever waits and for whoever asks.
+TEST(ForkedProcesses, WaitForNothingThatTheirParentDoes) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    const auto device = newDevice();
+    const auto queue = device->newCommandQueue();
+    const auto begin = device->newSharedEvent(), end = device->newSharedEvent();
+    const auto commit = [&](std::uint64_t value) {
+        const auto buffer = queue->commandBuffer();
+        buffer->encodeWaitForEvent(begin.get(), value);
+        buffer->encodeSignalEvent(end.get(), value);
+        buffer->commit();
+        return buffer;
+    };
+    const auto underWay = commit(1);
+    const auto child = fork();
+    if (child == 0) {
+        alarm(20);
+        if (underWay->status() != TLQCommandBufferStatusCompleted) _exit(1);
+        underWay->waitUntilCompleted();
+        if (!end->waitUntilSignaledValue(1, 10000) || end->signaledValue() != 1) _exit(2);
+        const auto own = commit(2);
+        if (own->status() != TLQCommandBufferStatusCommitted || end->signaledValue() != 1) _exit(3);
+        begin->signal(2);
+        own->waitUntilCompleted();
+        _exit(end->signaledValue() == 2 ? 0 : 4);
+    }
+    EXPECT_EQ(statusOf(child), 0);
+    EXPECT_EQ(underWay->status(), TLQCommandBufferStatusCommitted);
+    EXPECT_EQ(end->signaledValue(), 0u);
+    begin->signal(1);
+    underWay->waitUntilCompleted();
+    EXPECT_EQ(end->signaledValue(), 1u);
+}
+
 /// A worker may only wait while its parent releases what both have, and makes something new.
 TEST(ForkedProcesses, KeepThePipelinesThatTheirParentReplaces) {
     SKIP_WHERE_CHILDREN_MAY_HANG();
