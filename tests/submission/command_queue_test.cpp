@@ -89,25 +89,32 @@ TEST_F(CommandQueueNextThreads, ResidencySetsChangeAtAnyTime) {
 }
 
 TEST_F(CommandQueueNextThreads, OneAllocatorServesSeveralAndTellsItsSize) {
-    std::atomic<int> left = 4;
+    const auto sizeWithoutBlocks = allocator->allocatedSize();
+    std::set<std::uint64_t> blocks[4];
+    std::atomic<std::size_t> left = std::size(blocks);
     std::vector<std::thread> threads;
-    for (int i = left; i > 0; --i) {
+    for (auto& found : blocks) {
         threads.emplace_back([&] {
-            for (int block = 0; block < 500; ++block) {
+            for (int round = 0; round < 500; ++round) {
                 const auto buffer = begun();
-                for (int i = 0; i < block % 9; ++i) {
-                    GantrelTellanCommandBufferStorageAllocResourceAtIndex(
-                        buffer->commandBufferStorage(), poolComputeStream);
+                auto* const storage = buffer->commandBufferStorage();
+                for (int i = 0; i < round % 9; ++i) {
+                    GantrelTellanCommandBufferStorageAllocResourceAtIndex(storage,
+                                                                          poolComputeStream);
+                    found.insert(storage->blocks[poolComputeStream].gpuBase);
                 }
             }
             --left;
         });
     }
     for (int asked = 0; left != 0; ++asked) {
-        EXPECT_NE(allocator->allocatedSize(), 0u);
+        EXPECT_GE(allocator->allocatedSize(), sizeWithoutBlocks);
         if (asked % 100 == 0) allocator->reset();
     }
     for (auto& thread : threads) thread.join();
+    std::set<std::uint64_t> all;
+    for (auto& found : blocks) all.merge(found);
+    EXPECT_EQ(allocator->allocatedSize(), sizeWithoutBlocks + all.size() * smallestDataBuffer);
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
