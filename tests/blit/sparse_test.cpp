@@ -707,7 +707,7 @@ TEST_F(SparsePagesTest, DepthReadsZeroWithoutItsPage) {
     std::uint64_t commits = 0;
     for (const auto mode : {TLQTextureCompressionModeDefault, TLQTextureCompressionModeNever}) {
         const auto descriptor = make<TLQTextureDescriptor>();
-        descriptor->pixelFormat = 252;
+        descriptor->pixelFormat = TLQPixelFormatDepth32;
         descriptor->width = 2 * side;
         descriptor->height = side;
         descriptor->usage = TLQTextureUsageRenderTarget;
