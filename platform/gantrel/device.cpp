@@ -478,7 +478,7 @@ Ref<GantrelTellanDevice> TLQCreateDevice(const std::string& bundlePath,
                                          const std::string& className) {
     const platform::ForkGate::Inside inside;
     if (!platform::gpu::Arena::isAllowed()) {
-        TLQReportFailure(0, __func__, "The limits of this process leave no room for GPU memory");
+        TLQReportFailure(0, __func__, "ulimit -v or -f leaves no room for GPU memory");
         return nullptr;
     }
     if (!platform::loadBundle(bundlePath)) {

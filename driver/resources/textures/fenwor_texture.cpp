@@ -423,7 +423,8 @@ bool ZarnFenworFamilyTexture::finalizeTextureCreation() {
     }
     if (hidesTexels(*_impl)) {
         TLQReportFailure(0, "newTextureView",
-                         "Programs misread the view: its texture is compressed as another format");
+                         "Programs misread the view: its texture is compressed as another format, "
+                         "and would have to be made without compression");
     }
     _isCompressed = _impl->params.baseLevel < _impl->compressedLevelCount();
     fillRecord();
