@@ -264,7 +264,7 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
 // No word says how far a texture is compressed. Surfaces do; elsewhere, the room between the texels
 // and their headers tells in tiles, and for levels it is noted.
 
-/// Some only carry what a device laid out.
+/// One in plain rows only lends its memory to a texture that a device laid out, and says nothing.
 void GpuImage::findSurface() {
     const auto [surface, plane] = Panesh::find(_address);
     if (!surface ||
@@ -537,8 +537,8 @@ void GpuImage::copyMacroblocks(CopyDirection direction, Area area, std::uint32_t
     }
 }
 
-/// The headers of a sparse texture stay when its pages go, and what was written without a page
-/// stays until the record ends.
+/// Where a sparse texture has no page, there can be texels all the same: its headers outlive its
+/// pages, and what is written without a page stays until the record ends.
 void GpuImage::clearMissing(const Area& area, std::uint32_t slice, std::uint8_t* texels,
                             std::uint64_t pitch) const {
     auto& memory = platform::gpu::arena();

@@ -72,8 +72,8 @@ public:
     /// Locks that have not been given back.
     std::int64_t lockCount() const noexcept { return _locks; }
 
-    /// Where an address of the GPU lies. No word tells the GPU's programs of tiles and losses: who
-    /// plays them asks here.
+    /// The surface that an address of the GPU belongs to. No hardware word tells how its tiles are
+    /// made and what they lose: whoever plays the GPU's programs asks here.
     struct PlaneInMemory {
         Ref<Panesh> surface;  ///< none: in other memory
         std::uint64_t plane = 0;

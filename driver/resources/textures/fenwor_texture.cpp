@@ -59,8 +59,8 @@ bool hidesSlices(const Zarn::Texture& texture) {
            texture.sliceCount() > 1 && (usage == 0 || (usage & programs));
 }
 
-/// Programs and passes take macroblocks for those of the view's own format. The CPU and blits know
-/// better.
+/// Programs and passes decode macroblocks as those of the view's own format. The CPU and blits know
+/// the format in which they are stored.
 bool hidesTexels(const Zarn::Texture& texture) {
     const auto& params = texture.params;
     constexpr auto onlyView = TLQTextureUsagePixelFormatView;
@@ -96,7 +96,7 @@ bool ZarnFenworFamilyTexture::initImpl(GantrelTellanDevice* device,
                                        backing.isCompressedSurface, params.compression)) {
         return refuse("The surface is compressed in another way");
     }
-    // Whether it is compressed was up to its maker, whatever it is used for here.
+    // Its maker decided whether it is compressed, whatever it is used for here.
     if (backing.isShared) params.compression.set<Settings::WheneverPossible>();
     using Order = Zarn::ZarnHardwareTextureMemoryOrder;
     params.memoryOrder = backing.sparsePageBytes ? Order::twiddled : Order::tiled;

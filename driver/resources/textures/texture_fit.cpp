@@ -54,7 +54,8 @@ bool hasTilesOfFormat(const Texture& texture, std::uint32_t plane) {
             (hasBothSizes && (tile.width == smallSide || tile.width == largeSide)));
 }
 
-/// With less, texels would be cut off. Nobody here knows those of several planes.
+/// Whether the tiles of the surface hold all that a format keeps with its losses. For several
+/// planes, nothing here says how much that is.
 bool hasRoomForLosses(const Texture& texture) {
     const auto& format = texture.format;
     if (format.video || format.planeCount > 1) return true;

@@ -94,9 +94,8 @@ void Texture::copyRegion(const TextureRegion& region, std::uint32_t slice, std::
                             ") could be copied; this is reported once");
 }
 
-/// Nothing outside knows how a texture lies in the memory of its process, so it need not be
-/// compressed in a way that would keep blits or the CPU out. Surfaces that are have no textures,
-/// but for video, whose planes can have some of their own.
+/// A texture whose compressed form blits or the CPU cannot read is not compressed, and refused on a
+/// surface that is. Video is taken there all the same: its planes can have textures of their own.
 bool Texture::canCodeMacroblocks() const {
     if (params.surface && (format.video || format.planeCount > 1)) return true;
     const bool isInterchange = layout.order == ZarnHardwareTextureMemoryOrder::interchange;
