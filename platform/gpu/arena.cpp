@@ -110,7 +110,7 @@ struct Arena::State {
 
     static int newFile() {
         int made = memfd_create("gpu memory", MFD_CLOEXEC);
-        // A process may have no standard output, and write to it all the same.
+        // A process may have no standard output, and write to it all the same: never to this file.
         if (made >= 0 && made <= STDERR_FILENO) {
             close(std::exchange(made, fcntl(made, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)));
         }
@@ -347,7 +347,7 @@ struct Arena::State {
         }
         isBegun = true;
     }
-    /// Many a child closes all files before it opens its own. None of those is as long as this one.
+    /// Many a child closes all files before it opens its own. One that took this number is shorter.
     bool hasFile() const {
         struct stat found;
         return fstat(file, &found) == 0 && found.st_size == off_t(generalZone.end);

@@ -20,8 +20,8 @@ public:
     std::uint64_t value() const;
     /// Lower values change nothing.
     void signal(std::uint64_t value);
-    /// That a queue has work which ends with this value. In a child that is forked off meanwhile,
-    /// nobody does that work, and it counts as done.
+    /// A queue has work that will signal this value. In a child that is forked off before it does,
+    /// nobody does that work, so it counts as done.
     void promise(std::uint64_t value);
     /// Whether the event has reached the value before the time, in milliseconds, is over.
     bool wait(std::uint64_t value, std::uint32_t timeoutMS = noTimeout);
@@ -32,7 +32,7 @@ public:
 private:
     ~Event() override;
 
-    /// What was only promised counts in the child.
+    /// In a child, with what was promised before the fork.
     std::uint64_t reached() const;
 
     const std::uint32_t _name;

@@ -44,7 +44,7 @@ Telling tell(KernelQueue* queue, bool alsoPlays, OpenSubmission& over) {
     return std::exchange(Telling::here(), {});
 }
 
-/// For children that are forked off before that happens.
+/// Tells events which values they will reach, for children that are forked off before they do.
 void promiseEvents(std::span<const std::uint8_t> commands) {
     std::size_t at = 0;
     while (const auto header = commandAt(commands, at)) {
@@ -74,7 +74,7 @@ void KernelQueue::submit(Submission submission) {
     _tracked->submit(arrived.front(), [&] { take(arrived); });
 }
 
-/// What is over takes the place of what has arrived, and goes behind the lock.
+/// Leaves what is over in the place of what has arrived: the caller releases it without a lock.
 void KernelQueue::take(Submissions& arrived) {
     bool isPlayed;
     {

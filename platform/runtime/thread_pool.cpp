@@ -32,7 +32,7 @@ ThreadPool*& pool() {
     return pool;
 }
 
-/// From the start: of handlers that come while another thread forks, the child runs none.
+/// At load already: a child does not run handlers that are added while it is forked off.
 [[maybe_unused]] const auto& atLoad = pool();
 
 }  // namespace
@@ -55,7 +55,8 @@ void ThreadPool::run(std::function<void()> work) {
     _waiting.push_back(std::move(work));
     if (_waiting.size() <= _idle) return _workArrived.notify_one();
     if (_threads < _usualThreads && addThread()) return;
-    // While one thread starts another program, the system lets no other begin. Soon all are gone.
+    // While a thread turns the process into another program, the system begins no new ones. This
+    // thread is gone soon, too, and must not report a failure before.
     for (int tries = 0; _threads == 0 && tries < 100; ++tries) {
         std::this_thread::sleep_for(1ms);
         addThread();
