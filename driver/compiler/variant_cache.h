@@ -91,7 +91,7 @@ public:
     /// Forgets what came of the compiles of such keys. Whoever holds a variant keeps it.
     template <class Predicate>
     void prune(Predicate&& isUnwanted) {
-        Entries pruned;  // released behind the lock
+        Entries pruned;  // released after the lock
         std::lock_guard lock(_lock);
         const auto kept = std::partition(_entries.begin(), _entries.end(), [&](const auto& entry) {
             return !entry.second->isFilled || !isUnwanted(entry.first);

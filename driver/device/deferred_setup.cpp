@@ -164,7 +164,7 @@ Ref<ZarnBuffer> DeviceInternalBuffer::getBufferInfo(std::uint64_t size) {
 }
 
 void DeviceInternalBuffer::drop() {
-    Ref<ZarnBuffer> dropped;  // released behind the lock
+    Ref<ZarnBuffer> dropped;  // released after the lock
     std::lock_guard lock(_lock);
     dropped = std::move(_buffer);
     _capacity = 0;

@@ -35,7 +35,8 @@ ZarnFenworFamilyDevice& ZarnFenworFamilyCommandAllocator_tlqnext::fenworDevice()
 void ZarnFenworFamilyCommandAllocator_tlqnext::alertCommandBufferActivityStart() {
     if (_commandBufferActivity) return;
     fenworDevice().alertCommandBufferActivityStart();
-    // Another thread was faster. The device must not hear of an end before it hears of the start.
+    // Only now, so that the device hears of no end before its start. Another thread may have been
+    // faster: then this start was one too many.
     if (_commandBufferActivity.exchange(true)) fenworDevice().alertCommandBufferActivityComplete();
 }
 

@@ -13,8 +13,8 @@ class GantrelTellanDevice;
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-parameter"
 
-/// Threads may encode with the same table. Who changes one, whichever slot, does it alone: no other
-/// thread changes it or encodes with it meanwhile.
+/// Several threads may encode with one table at once. While one of them changes any of its slots,
+/// no other may use it.
 class _TLQ4ArgumentTable : public platform::Object {
 public:
     virtual GantrelTellanDevice* device() const { return notSupported(__func__); }

@@ -105,8 +105,8 @@ Ref<TLQError> GantrelTellanCommandBufferBase::error() const {
     return _error;
 }
 
-/// Whoever asks may go on asking until the work is done. What its parent had under way counts as
-/// done in a forked process.
+/// Whoever asks may go on asking until the work is done. In a forked process, what the parent had
+/// under way counts as done.
 TLQCommandBufferStatus GantrelTellanCommandBufferBase::status() const {
     std::unique_lock guard(_outcomeLock);
     if (_status != TLQCommandBufferStatusCommitted) return _status;
@@ -439,7 +439,7 @@ Ref<GantrelTellanCommandBufferStorage> GantrelTellan4CommandAllocator::newStorag
 }
 
 void GantrelTellan4CommandAllocator::reset() {
-    std::vector<Ref<GantrelTellanCommandBufferStorage>> before;  // deallocators may run
+    std::vector<Ref<GantrelTellanCommandBufferStorage>> before;  // released after the lock
     std::lock_guard lock(_lock);
     before.swap(_storages);
     std::ranges::copy_if(before, std::back_inserter(_storages),

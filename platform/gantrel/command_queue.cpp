@@ -178,7 +178,7 @@ void GantrelTellan4CommandQueue::addResidencySet(GantrelTellanResidencySet* resi
 }
 
 void GantrelTellan4CommandQueue::removeResidencySet(GantrelTellanResidencySet* residencySet) {
-    const Ref kept(residencySet);  // perhaps by the queue alone
+    const Ref kept(residencySet);  // the queue may have the last reference
     std::lock_guard guard(_residencyLock);
     std::erase(_residencySets, residencySet);
 }

@@ -443,7 +443,7 @@ private:
 };
 
 /// Version 4: owns the memory of the command buffers that began on it. Several threads may encode
-/// such command buffers at once.
+/// at once, each into a command buffer of its own.
 class GantrelTellan4CommandAllocator : public platform::Object {
 public:
     GantrelTellan4CommandAllocator();

@@ -45,7 +45,7 @@ struct GantrelStorageMemory {
         Ref<GantrelTellanResource> resource;
         /// Elsewhere it is zero. Known when the storage has left the block.
         std::span<std::uint8_t> written;
-        std::uint32_t process = 0;  ///< that made it its own; others see what its parent writes
+        std::uint32_t process = 0;  ///< that used it last; others have to clear all of it
     };
 
     std::vector<std::uint8_t> kernelCommands, sidebandBytes;
@@ -125,7 +125,7 @@ public:
     /// Everything written so far, as the kernel gets it; from now on the GPU works on it.
     platform::gpu::Submission submission(const GantrelCommandQueueCommandBufferArgs& args);
     void finished() { --_submissions; }
-    /// In a forked process, nothing of its parent's work is.
+    /// In a forked process, nothing that the parent has submitted is.
     bool inFlight() const { return _submissions != 0 && _process == platform::ForkGate::process(); }
 
     // Only the functions below and the classes of command buffers use the rest.

@@ -63,7 +63,7 @@ public:
 
 /// Writes arguments into the struct that `setArgumentBuffer` named last. Nobody keeps them alive:
 /// views have to live until the GPU is done, also when encoders name their heap or a residency set.
-/// One thread at a time: loaders that write side by side have an encoder each.
+/// One thread at a time: those that write side by side need an encoder each.
 class GantrelTellanIndirectArgumentEncoder : public platform::Object {
 public:
     bool initWithLayout(_TLQIndirectArgumentBufferLayout* layout,

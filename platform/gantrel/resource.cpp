@@ -427,13 +427,13 @@ void GantrelTellanResidencySet::addAllocation(_TLQAllocation* allocation) {
 }
 
 void GantrelTellanResidencySet::removeAllocation(_TLQAllocation* allocation) {
-    const Ref kept(allocation);  // perhaps by the set alone
+    const Ref kept(allocation);  // the set may have the last reference
     std::lock_guard lock(_lock);
     if (_members.erase(kept)) _changed.push_back(kept);
 }
 
 void GantrelTellanResidencySet::commit() {
-    Allocations changed, added, removed;  // deallocators may run, behind the locks
+    Allocations changed, added, removed;  // released after the locks: deallocators may run
     std::lock_guard commit(_commitLock);
     {
         std::lock_guard lock(_lock);

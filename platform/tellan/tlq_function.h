@@ -110,8 +110,8 @@ struct FunctionDescription {
     std::function<void(ReplyImage&)> more = {};
     /// Does the work of one launch on the CPU. Functions that are the same but for this closure
     /// share the latest, which is kept for the rest of the process: pipelines and archives have
-    /// the program for longer than anybody has the function. So a plug-in that has some must stay
-    /// loaded.
+    /// the program for longer than anybody has the function. So plug-ins whose functions have
+    /// closures must stay loaded.
     std::function<void(gpu::Launch&)> runs = {};
 
     /// Everything but the closures: the identity of the function.
