@@ -15,7 +15,7 @@ using platform::make;
 
 namespace {
 
-/// Marks a surface that holds a texture in a layout of ours.
+// On surfaces that hold a texture in a layout of ours: how its maker had it compressed.
 constexpr const char* compressionModeKey = "kZarnCompressionMode";
 constexpr const char* compressionFootprintKey = "kZarnCompressionFootprint";
 

@@ -24,9 +24,9 @@ public:
     void reset() override;
     std::uint64_t allocatedSize() override;
 
-    /// State of encoders. One is open at a time, but those whose render pass goes on in another
-    /// command buffer wait for the commit. The large context of other render encoders is the
-    /// device's, so that it stays in the CPU's caches whatever allocator comes next.
+    /// State of encoders. Each thread has one open at a time, but those whose render pass goes on
+    /// in another command buffer wait for the commit. The large context of other render encoders is
+    /// the device's, so that it stays in the CPU's caches whatever allocator comes next.
     struct EncoderBlocks {
         static constexpr std::size_t all = std::numeric_limits<std::size_t>::max();
 

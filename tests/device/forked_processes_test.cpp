@@ -204,7 +204,7 @@ TEST(ForkedProcesses, WaitForNothingThatTheirParentDoes) {
     EXPECT_EQ(end->signaledValue(), 1u);
 }
 
-/// A worker may only wait while its parent releases what both have, and makes something new.
+/// The child begins when its parent has released what both had, and has made others in its place.
 TEST(ForkedProcesses, KeepThePipelinesThatTheirParentReplaces) {
     SKIP_WHERE_CHILDREN_MAY_HANG();
     constexpr std::uint32_t count = 20;
