@@ -109,6 +109,13 @@ std::uint8_t nativeFootprint(std::uint64_t pixelFormat) {
     return range ? range->footprint : 0;
 }
 
+std::uint64_t possibleFootprint(std::uint64_t pixelFormat, std::uint64_t footprint) {
+    constexpr std::uint64_t threeQuarters = 1, fiveEighths = 2, half = 3;
+    if (footprint != half) return footprint;
+    if (pixelFormat == 552 || pixelFormat == 553) return threeQuarters;
+    return pixelFormat == 578 || pixelFormat == 579 ? fiveEighths : half;
+}
+
 std::optional<MacroblockCoding> macroblockCoding(const TextureDescription& texture) {
     const auto config = getCompressionCodecConfig(texture.compression);
     const bool raw = config == CompressionCodecConfig::storeRaw;

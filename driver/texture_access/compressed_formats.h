@@ -37,6 +37,8 @@ struct MacroblockCoding {
 bool hasNativeMacroblocks(std::uint64_t pixelFormat);
 /// The only one that the format has there; 0: none.
 std::uint8_t nativeFootprint(std::uint64_t pixelFormat);
+/// What becomes of a footprint: some formats cannot be made as small as half.
+std::uint64_t possibleFootprint(std::uint64_t pixelFormat, std::uint64_t footprint);
 
 /// Nothing for a texture that the CPU cannot access: its format, sample count or footprint has no
 /// codec in its memory order.

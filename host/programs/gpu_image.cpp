@@ -280,7 +280,7 @@ void GpuImage::findSurface() {
 std::uint32_t GpuImage::footprintOfSurface() const {
     const auto footprint =
         PaneshGetCompressionFootprintOfPlane(_texture.surface, _texture.surfacePlane);
-    return footprint <= 3 ? footprint : 0;
+    return footprint <= 3 ? std::uint32_t(possibleFootprint(_texture.pixelFormat, footprint)) : 0;
 }
 
 void GpuImage::measureTiles(const Words& words) {

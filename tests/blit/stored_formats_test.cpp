@@ -398,6 +398,8 @@ TEST_P(StoredFormats, LieWhereTheirSurfaceSays) {
     } cases[] = {{TLQPixelFormatRGBA8, tiles, 3, 512},
                  {TLQPixelFormatRGBA8, tiles, 3, 768},
                  {TLQPixelFormatRGB10_A2, tiles, 1, 896},
+                 {TLQPixelFormatARGBV16_XR10, tiles, 3, 1024},  // has no smaller tiles
+                 {TLQPixelFormatRG10X12F, tiles, 3, 384},
                  {TLQPixelFormatRGBA8, levels, 0, 0, 1 << 18},
                  {TLQPixelFormatRGBA8, levels, 3, 0, 1 << 18}};
     for (const auto& c : cases) {

@@ -8,6 +8,7 @@
 #include "driver/device/device.h"
 #include "driver/resources/mempool.h"
 #include "driver/resources/textures/compression_metadata.h"
+#include "driver/texture_access/compressed_formats.h"
 #include "driver/texture_access/interchange_memory.h"
 #include "driver/texture_access/tile_shape.h"
 #include "platform/panesh/panesh.h"
@@ -56,14 +57,6 @@ constexpr bool contains(const FormatRange (&ranges)[count], std::uint64_t pixelF
 /// Formats of four 10-bit channels in 16 bits each.
 constexpr bool isWideXR(std::uint64_t pixelFormat) {
     return pixelFormat == TLQPixelFormatARGBV16_XR10 || pixelFormat == TLQPixelFormatSARGBV16_XR10;
-}
-
-/// Some formats cannot be made as small as half.
-ZarnTextureFootprint smallestFootprint(std::uint64_t pixelFormat) {
-    constexpr FormatRange tenBitsOfTwoChannels[] = {{578, 579}};
-    if (isWideXR(pixelFormat)) return ZarnTextureFootprint::threeQuarters;
-    if (contains(tenBitsOfTwoChannels, pixelFormat)) return ZarnTextureFootprint::fiveEighths;
-    return ZarnTextureFootprint::half;
 }
 
 ZarnTextureFootprint footprintOf(const Compression& settings) {
@@ -190,10 +183,9 @@ Texture::Choices::Choices(const TextureParams& wanted) : params(wanted) {
     // Devices tell how large the tiles of pages are before there is a texture, and so without
     // losses.
     if (params.sparsePageBytes != 0) params.compression.set<Compression::Footprint>(0);
-    if (footprintOf(params.compression) == ZarnTextureFootprint::half) {
-        params.compression.set<Compression::Footprint>(
-            std::uint64_t(smallestFootprint(params.pixelFormat)));
-    }
+    const auto stored = params.storedFormat ? params.storedFormat : params.pixelFormat;
+    params.compression.set<Compression::Footprint>(
+        possibleFootprint(stored, params.compression.get<Compression::Footprint>()));
     format = &Fenwo::TextureFormatTable::chooseTextureFormatOBJC(params.pixelFormat);
     levelCount = levelsOf(params);
     layout = shapeOf(params.textureType, format->video);

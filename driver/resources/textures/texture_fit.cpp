@@ -64,7 +64,7 @@ bool hasRoomForLosses(const Texture& texture) {
     const auto own = InterchangeTiledMemory::getPlaneInfo(0, texture.params.pixelFormat,
                                                           format.bytesPerElement());
     const auto pixels = [](std::uint64_t side) { return side * side; };
-    const auto needed = own.tileBytes[PaneshGetCompressionFootprintOfPlane(surface, plane)] *
+    const auto needed = own.tileBytes[std::size_t(texture.footprint())] *
                         pixels(PaneshGetCompressedTileWidthOfPlane(surface, plane)) /
                         pixels(own.macroblock.tileWidth);
     return needed != 0 && needed <= PaneshGetBytesPerTileDataOfPlane(surface, plane);
