@@ -2,6 +2,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
+#include "driver/texture_access/compressed_formats.h"
 #include "driver/texture_access/interchange_memory.h"
 #include "driver/texture_access/morton.h"
 #include "platform/panesh/panesh.h"
@@ -57,17 +58,15 @@ bool hasTilesOfFormat(const Texture& texture, std::uint32_t plane) {
 /// Whether the tiles of the surface hold all that a format keeps with its losses. For several
 /// planes, nothing here says how much that is.
 bool hasRoomForLosses(const Texture& texture) {
-    const auto& format = texture.format;
-    if (format.video || format.planeCount > 1) return true;
-    const auto* surface = texture.params.surface;
-    const auto plane = texture.params.surfacePlane;
-    const auto own = InterchangeTiledMemory::getPlaneInfo(0, texture.params.pixelFormat,
-                                                          format.bytesPerElement());
-    const auto pixels = [](std::uint64_t side) { return side * side; };
-    const auto needed = own.tileBytes[std::size_t(texture.footprint())] *
-                        pixels(PaneshGetCompressedTileWidthOfPlane(surface, plane)) /
-                        pixels(own.macroblock.tileWidth);
-    return needed != 0 && needed <= PaneshGetBytesPerTileDataOfPlane(surface, plane);
+    const auto coding = macroblockCoding(texture.describe());
+    if (!coding) return true;
+    const auto* codec = HalvaneCompressionGen2::codecFor(
+        coding->format, coding->samples, coding->codecSetting, coding->order, coding->footprint);
+    constexpr std::uint64_t subblockPixels = 32;
+    const auto tile = InterchangeTile::of(texture.describe());
+    return codec && tile.width * tile.height / subblockPixels * codec->budget <=
+                        PaneshGetBytesPerTileDataOfPlane(texture.params.surface,
+                                                         texture.params.surfacePlane);
 }
 
 bool fitsInterchangeTiles(const ShownPlane& shown, bool isLossy) {
