@@ -142,7 +142,8 @@ bool GantrelTellanTexture::initWithBuffer(GantrelTellanBuffer* buffer,
     _buffer = buffer;
     _bufferOffset = offset;
     _bufferBytesPerRow = bytesPerRow;
-    return shareMemory(buffer, offset, buffer->length() - offset);
+    return shareMemory(buffer, offset, buffer->length() - offset) &&
+           noteLosses(*this, *descriptor, 0);
 }
 
 bool GantrelTellanTexture::viewOf(GantrelTellanTexture* texture, std::uint64_t pixelFormat,

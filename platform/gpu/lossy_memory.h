@@ -9,7 +9,7 @@ namespace platform::gpu {
 
 struct LossyTexture {
     std::uint64_t start;  ///< of the texels of all slices, which their headers follow
-    std::uint64_t size;   ///< of both; 0 on a surface, which may be larger
+    std::uint64_t size;   ///< of both; 0 on surfaces and in buffers, which may be larger
     std::uint64_t width, height, slices;
     std::uint32_t footprint;  ///< 1 to 3
 };
