@@ -264,12 +264,12 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
 // No word says how far a texture is compressed. Surfaces do; elsewhere, the room between the texels
 // and their headers tells in tiles, and for levels it is noted.
 
-/// One in plain rows only lends its memory to a texture that a device laid out, and says nothing.
+/// One that only lends its memory to a texture that a device laid out says nothing of it: it has no
+/// tiles, or its headers lie elsewhere.
 void GpuImage::findSurface() {
-    const auto [surface, plane] = Panesh::find(_address);
-    if (!surface ||
-        (PaneshGetAddressFormatOfPlane(surface.get(), plane) == PaneshAddressFormatLinear &&
-         PaneshGetCompressionTypeOfPlane(surface.get(), plane) == 0)) {
+    const auto [surface, plane, isHeader] = Panesh::find(_metadata ? _metadata : _address);
+    if (!surface || isHeader != (_metadata != 0) ||
+        PaneshGetCompressedTileWidthOfPlane(surface.get(), plane) == 0) {
         return;
     }
     _surface = surface;

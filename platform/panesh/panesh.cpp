@@ -133,7 +133,8 @@ Panesh::PlaneInMemory Panesh::find(std::uint64_t gpuAddress) {
     if (!surface || offset >= surface->_places.back().data) return {};
     const auto next = std::ranges::upper_bound(surface->_places, offset, {}, &Place::data);
     const auto place = std::uint64_t(next - surface->_places.begin()) - 1;
-    return {surface, place % surface->_description.planes.size()};
+    return {surface, place % surface->_description.planes.size(),
+            offset >= surface->_places[place].headers};
 }
 
 Panesh::Place Panesh::place(std::uint64_t slice, std::uint64_t plane) const noexcept {

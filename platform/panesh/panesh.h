@@ -77,6 +77,7 @@ public:
     struct PlaneInMemory {
         Ref<Panesh> surface;  ///< none: in other memory
         std::uint64_t plane = 0;
+        bool isHeader = false;  ///< behind the tiles
     };
     static PlaneInMemory find(std::uint64_t gpuAddress);
 

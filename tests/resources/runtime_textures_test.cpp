@@ -452,34 +452,47 @@ TEST_F(TexturesAtWork, ShowTheSameToAllWhoShareThem) {
 }
 
 /// What little room makes the CPU round, the GPU finds as it is.
-TEST_F(TexturesAtWork, LayersCarriedBySurfacesAreRounded) {
+TEST_F(TexturesAtWork, CarriedLayersAreRounded) {
     const auto descriptor = describe(RGBA8, 40, 40);
     descriptor->textureType = TLQTextureType2DArray;
     descriptor->arrayLength = 2;
     descriptor->compressionMode = TLQTextureCompressionModeAlways;
     descriptor->compressionFootprint = 3;
     const auto properties = device->copyPaneshSharedTextureProperties(descriptor.get());
-    const auto surface = Panesh::make(
-        {.creationProperties = properties,
-         .planes = {{.width = 40,
-                     .height = 40,
-                     .dataBytes = properties.at(kPaneshAllocSize).as<std::uint64_t>()}}});
-    const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
-    ASSERT_TRUE(texture);
-    constexpr TLQRegion whole{{}, {40, 40, 1}};
-    auto texels = noise(40 * 160, 1);
-    texture->replaceRegion(whole, 0, 0, texels.data(), 160, 0);
-    texture->getBytes(texels.data(), 160, 0, whole, 0, 0);
+    const auto size = properties.at(kPaneshAllocSize).as<std::uint64_t>();
+    std::vector<Ref<GantrelTellanTexture>> textures;
+    // What planes say of themselves does not matter.
+    for (const auto order : {PaneshAddressFormatLinear, PaneshAddressFormatTiled}) {
+        const auto surface = Panesh::make({.creationProperties = properties,
+                                           .planes = {{.width = 40,
+                                                       .height = 40,
+                                                       .addressFormat = order,
+                                                       .compressionType = 2,
+                                                       .compressedTileWidth = 16,
+                                                       .compressedTileHeight = 16,
+                                                       .dataBytes = size}}});
+        textures.push_back(device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0));
+    }
+    const auto buffer = device->newBufferWithLength(size, 0);
+    textures.push_back(buffer->newTextureWithDescriptor(descriptor.get(), 0, 0));
 
-    const auto seen = device->newBufferWithLength(texels.size(), 0);
     const auto queue = device->newCommandQueue();
-    const auto buffer = queue->commandBuffer();
-    const auto blits = buffer->blitCommandEncoder();
-    blits->copyFromTexture(texture.get(), 0, 0, {}, whole.size, seen.get(), 0, 160, 0, 0);
-    blits->endEncoding();
-    buffer->commit();
-    buffer->waitUntilCompleted();
-    EXPECT_EQ(std::memcmp(seen->contents(), texels.data(), texels.size()), 0);
+    for (const auto& texture : textures) {
+        ASSERT_TRUE(texture);
+        constexpr TLQRegion whole{{}, {40, 40, 1}};
+        auto texels = noise(40 * 160, 1);
+        texture->replaceRegion(whole, 0, 0, texels.data(), 160, 0);
+        texture->getBytes(texels.data(), 160, 0, whole, 0, 0);
+
+        const auto seen = device->newBufferWithLength(texels.size(), 0);
+        const auto commands = queue->commandBuffer();
+        const auto blits = commands->blitCommandEncoder();
+        blits->copyFromTexture(texture.get(), 0, 0, {}, whole.size, seen.get(), 0, 160, 0, 0);
+        blits->endEncoding();
+        commands->commit();
+        commands->waitUntilCompleted();
+        EXPECT_EQ(std::memcmp(seen->contents(), texels.data(), texels.size()), 0);
+    }
 }
 
 }  // namespace
