@@ -93,8 +93,6 @@ struct Arena::State {
         munmap(base + arenaSize, 4 * GiB - skipped);
 
         records.emplace(base, generalZone.end);
-        // Mostly programs. Forked processes have them as they were, whatever the parent does next.
-        place(0, lowZone.end, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
         mapBacked(generalZone, file, MAP_SHARED);
         for (const auto& zone : {lowZone, generalZone, reservedZone, readOnlyZone}) {
             freeIn(zone.start).give(zone.start, zone.size());
@@ -145,8 +143,9 @@ struct Arena::State {
                     off_t(offset)) != MAP_FAILED;
     }
 
-    /// The system may limit how much a process can write to that nobody shares, used or not. So the
-    /// low zone opens piece by piece.
+    /// The low zone is memory of this process alone, mostly programs: a forked one has them as they
+    /// were, whatever the parent does next. The system may limit how much of that a process can
+    /// write to, used or not, so it opens piece by piece.
     bool makeWritable(std::uint64_t address, std::uint64_t size) const {
         return !lowZone.contains(address) ||
                mprotect(base + address, size, PROT_READ | PROT_WRITE) == 0;
@@ -250,12 +249,14 @@ struct Arena::State {
     /// answer: whether it has all its pages.
     bool clear(std::uint64_t address, std::uint64_t size, bool isUsedAgain) {
         if (isChild) return false;
-        if (size > largestKept || (lowZone.contains(address) && !isUsedAgain)) {
+        if (size > largestKept) {
             giveBack(address, size);
             return false;
         }
-        if (!isUsedAgain) return clearTouched(address, address + size) == size;
-        // What comes and goes has its pages, so there is no need to ask for them.
+        // Programs have their pages, and so has what comes and goes: there is no need to ask.
+        if (!isUsedAgain && !lowZone.contains(address)) {
+            return clearTouched(address, address + size) == size;
+        }
         std::memset(base + address, 0, size);
         return true;
     }
