@@ -626,15 +626,12 @@ void Arena::leaveParent() {
 
 Arena& arena() {
     if (auto* const known = made.load(std::memory_order_acquire)) return *known;
-    const ForkGate::Inside inside;
-    static auto* const first = new Arena;
-    made = first;
+    static auto* const first = made = new Arena;
     return *first;
 }
 
 /// From the start: of handlers that come while another thread forks, the child runs none.
 [[maybe_unused]] static const int atLoad = [] {
-    { const ForkGate::Inside inside; }  // the handlers of the locks come first
     return pthread_atfork(nullptr, nullptr, [] {
         if (made) arena().leaveParent();
     });

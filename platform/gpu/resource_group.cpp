@@ -6,7 +6,6 @@
 #include "platform/gpu/arena.h"
 #include "platform/gpu/command_memory.h"
 #include "platform/gpu/registry.h"
-#include "platform/runtime/fork_gate.h"
 
 namespace platform::gpu {
 namespace {
@@ -19,7 +18,6 @@ Registry<ResourceGroup>& groups() {
 }  // namespace
 
 ResourceGroup& commandMemory() {
-    const ForkGate::Inside inside;
     static auto& blocks = *new Ref(make<ResourceGroup>());  // the last ones go with the process
     return *blocks;
 }

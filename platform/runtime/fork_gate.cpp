@@ -99,8 +99,10 @@ struct ForkGate::Handlers {
     static inline pthread_key_t endOfThread;
 };
 
+/// Before all other static objects: some of them have handlers, too, and these come first.
+[[gnu::init_priority(101)]] const ForkGate::Handlers ForkGate::_handlers;
+
 ForkGate::Thread* ForkGate::addThread() noexcept {
-    static const Handlers handlers;
     auto* thread = _gate.threads.load(std::memory_order_acquire);
     while (thread && thread->isTaken.exchange(true, std::memory_order_acquire)) {
         thread = thread->next;
@@ -157,3 +159,27 @@ bool ForkGate::isEmpty() noexcept {
 }
 
 }  // namespace platform
+
+// What a thread makes on first use, say a static object in a function, would stay half made in a
+// child that another thread forks off meanwhile, and whoever needs it there waits for ever. So that
+// counts as a lock, too: in what is linked with `fork_safe`, the compiler's calls end up here.
+extern "C" {
+int __real___cxa_guard_acquire(std::uint64_t* object);
+void __real___cxa_guard_release(std::uint64_t* object);
+void __real___cxa_guard_abort(std::uint64_t* object);
+
+int __wrap___cxa_guard_acquire(std::uint64_t* object) {
+    platform::ForkGate::enter();
+    const int makesIt = __real___cxa_guard_acquire(object);
+    if (!makesIt) platform::ForkGate::leave();
+    return makesIt;
+}
+void __wrap___cxa_guard_release(std::uint64_t* object) {
+    __real___cxa_guard_release(object);
+    platform::ForkGate::leave();
+}
+void __wrap___cxa_guard_abort(std::uint64_t* object) {
+    __real___cxa_guard_abort(object);
+    platform::ForkGate::leave();
+}
+}

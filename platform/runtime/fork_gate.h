@@ -25,8 +25,7 @@ public:
         held.store(held.load(std::memory_order_relaxed) - 1, std::memory_order_release);
     }
 
-    /// From here to the end of a scope. Around what makes static objects that take locks: whoever
-    /// stood at the gate meanwhile would leave them half made to a child, which waits for ever.
+    /// From here to the end of a scope.
     class Inside {
     public:
         Inside() noexcept { enter(); }
@@ -79,6 +78,7 @@ private:
     // The model saves a call at every lock.
     [[gnu::tls_model("initial-exec")]] static constinit thread_local Thread* _thread;
     static Gate _gate;
+    static const Handlers _handlers;
 };
 
 }  // namespace platform

@@ -25,7 +25,6 @@ constexpr auto linger = 1s;
 /// the threads that its copy counts on, and starts with a new one.
 ThreadPool*& pool() {
     static auto* pool = [] {
-        { const ForkGate::Inside inside; }  // the handlers of the locks come first
         pthread_atfork(nullptr, nullptr, [] { platform::pool() = new ThreadPool; });
         return new ThreadPool;
     }();

@@ -269,7 +269,6 @@ private:
 
 /// Never destroyed: closures may hold objects that need others at the end of the process.
 DriverPrograms& driverPrograms() {
-    const ForkGate::Inside inside;
     static auto& programs = *new DriverPrograms;
     return programs;
 }

@@ -67,6 +67,29 @@ TEST(ForkGate, ChildrenFindNothingLockedOrHalfChanged) {
     for (auto& thread : threads) thread.join();
 }
 
+/// Another thread is about to make what the child wants, too.
+TEST(ForkGate, ChildrenFindNoStaticObjectHalfMade) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    static constinit std::atomic<bool> isBegun = false;
+    const auto object = [] {
+        static const int made = [] {
+            isBegun = true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            return 7;
+        }();
+        return made;
+    };
+    std::thread maker(object);
+    while (!isBegun) std::this_thread::yield();
+    const auto child = fork();
+    if (child == 0) {
+        alarm(20);
+        _exit(object() == 7 ? 0 : 1);
+    }
+    EXPECT_EQ(statusOf(child), 0);
+    maker.join();
+}
+
 /// Whoever has a lock waits for a thread that needs another one, which stands at the gate.
 TEST(ForkGate, OpensForThoseWhoOthersWaitFor) {
     SKIP_WHERE_CHILDREN_MAY_HANG();
