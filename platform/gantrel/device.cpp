@@ -476,7 +476,6 @@ bool GantrelTellanDevice::isVendorSliceCompatibleWithDeploymentTarget(std::uint3
 
 Ref<GantrelTellanDevice> TLQCreateDevice(const std::string& bundlePath,
                                          const std::string& className) {
-    const platform::ForkGate::Inside inside;
     if (!platform::gpu::Arena::isAllowed()) {
         TLQReportFailure(0, __func__, "ulimit -v or -f leaves no room for GPU memory");
         return nullptr;

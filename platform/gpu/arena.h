@@ -64,7 +64,8 @@ public:
     /// Puts the memory behind `source` at `address`, inside a reservation. `unmap` takes it away,
     /// and so does the end of the memory. When the source is a reservation too, the copy has memory
     /// where the source has some. Addresses and size are multiples of a page. False when a range is
-    /// not inside one allocation, or when the system has no room for so many pieces.
+    /// not inside one allocation, or when the system has no room for so many pieces. Memory of the
+    /// low zone and of the application is seen nowhere else.
     bool map(std::uint64_t address, std::uint64_t source, std::uint64_t size);
     bool unmap(std::uint64_t address, std::uint64_t size);
     /// All runs of a command. Memory that nobody has seen yet, and that comes in thousands of them,

@@ -8,7 +8,6 @@
 #include <thread>
 #include <utility>
 
-#include "platform/runtime/fork_gate.h"
 #include "platform/runtime/log.h"
 
 namespace platform {

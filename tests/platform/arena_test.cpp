@@ -155,6 +155,7 @@ TEST_F(ArenaTest, ReservationsShowTheMemoryThatIsMapped) {
     EXPECT_FALSE(arena.map(tile, heap.gpuAddress + 3 * pageSize, 2 * pageSize));
     EXPECT_FALSE(arena.map(tile + 256, heap.gpuAddress, pageSize));
     EXPECT_FALSE(arena.map(heap.gpuAddress, heap.gpuAddress, pageSize));
+    EXPECT_FALSE(arena.map(tile, arena.allocate(pageSize, Zone::low).gpuAddress, pageSize));
 }
 
 TEST_F(ArenaTest, AReservationCanShareThePagesOfAnother) {
