@@ -6,7 +6,6 @@
 #include <filesystem>
 #include <map>
 
-#include "platform/runtime/fork_gate.h"
 #include "platform/runtime/log.h"
 #include "platform/runtime/mutex.h"
 
@@ -71,7 +70,8 @@ bool loadModule(const fs::path& folder) {
         systemLog(LogLevel::error, "No module in " + folder.string());
         return false;
     }
-    const ForkGate::Inside inside;  // a child finds all of a module, or nothing
+    static Mutex loading;  // a child finds all of a module, or nothing
+    std::lock_guard lock(loading);
     if (dlopen(module.c_str(), RTLD_NOW | RTLD_LOCAL)) return true;
     systemLog(LogLevel::error, dlerror());
     return false;

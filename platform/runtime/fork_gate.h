@@ -25,15 +25,6 @@ public:
         held.store(held.load(std::memory_order_relaxed) - 1, std::memory_order_release);
     }
 
-    /// From here to the end of a scope.
-    class Inside {
-    public:
-        Inside() noexcept { enter(); }
-        ~Inside() { leave(); }
-        Inside(const Inside&) = delete;
-        Inside& operator=(const Inside&) = delete;
-    };
-
     /// For a thread that waits for others. As long as one does that with a lock, the gate lets them
     /// pass.
     class Wait {
