@@ -62,11 +62,11 @@ bool hasRoomForLosses(const Texture& texture) {
     if (!coding) return true;
     const auto* codec = HalvaneCompressionGen2::codecFor(
         coding->format, coding->samples, coding->codecSetting, coding->order, coding->footprint);
-    constexpr std::uint64_t subblockPixels = 32;
-    const auto tile = InterchangeTile::of(texture.describe());
-    return codec && tile.width * tile.height / subblockPixels * codec->budget <=
-                        PaneshGetBytesPerTileDataOfPlane(texture.params.surface,
-                                                         texture.params.surfacePlane);
+    const auto subblocks =
+        HalvaneCompressionGen2::SubblockOrderInfo::of(coding->order, coding->samples).count;
+    return codec &&
+           subblocks * codec->budget <= PaneshGetBytesPerTileDataOfPlane(
+                                            texture.params.surface, texture.params.surfacePlane);
 }
 
 bool fitsInterchangeTiles(const ShownPlane& shown, bool isLossy) {
