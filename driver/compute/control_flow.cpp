@@ -1,7 +1,6 @@
 #include "driver/compute/control_flow.h"
 
-#include <cstring>
-
+#include "driver/common/unaligned.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compute/compute_context.h"
 #include "driver/device/device.h"
@@ -33,11 +32,6 @@ PredicateComparison comparisonOf(std::uint64_t comparison) {
 /// Nothing has to be compared.
 bool isDecided(std::uint64_t comparison) {
     return comparison == TLQCompareFunctionNever || comparison == TLQCompareFunctionAlways;
-}
-
-template <class T>
-void put(std::uint8_t* place, const T& value) {
-    std::memcpy(place, &value, sizeof value);
 }
 
 }  // namespace
@@ -102,7 +96,7 @@ bool ComputeControlFlow::endDoWhile(const Condition& condition) {
     if (!isDecided(condition.comparison)) {
         const auto behind = writePredicate(Kind::loopWithConditionBehind, condition,
                                            opposite(comparisonOf(condition.comparison)));
-        put(behind.target, start);
+        store(behind.target, start);
     } else if (condition.comparison == TLQCompareFunctionAlways) {
         _context.substreams.whileJoined([&] { _context.substreams.write(ComputeJump::to(start)); });
     }
@@ -134,9 +128,9 @@ std::uint64_t ComputeControlFlow::position() const {
 
 void ComputeControlFlow::endHere(const Construct& construct) {
     if (construct.isLink) {
-        put(construct.target, ComputeJump::to(position()));
+        store(construct.target, ComputeJump::to(position()));
     } else if (construct.target) {
-        put(construct.target, position());
+        store(construct.target, position());
     }
 }
 
@@ -162,9 +156,9 @@ ComputeControlFlow::Construct ComputeControlFlow::writePredicate(Kind kind,
                                                                  const Condition& condition,
                                                                  PredicateComparison comparison) {
     auto& buffers = _context.common.buffers;
-    const auto store = [&](eZarnDataBufferPools pool, const auto& value) {
+    const auto newCopy = [&](eZarnDataBufferPools pool, const auto& value) {
         const auto room = buffers.allocate(pool, sizeof value, alignof(decltype(value)));
-        put(room.cpu, value);
+        store(room.cpu, value);
         return room;
     };
     constexpr std::uint64_t unknown = 0;
@@ -181,9 +175,10 @@ ComputeControlFlow::Construct ComputeControlFlow::writePredicate(Kind kind,
     _context.substreams.whileJoined([&] {
         construct.start = position();
         _context.encodeBarrier();
-        const auto link = store(poolArguments, ComputeJump::to(undecidedTarget));
-        const auto reference = store(poolRecords, condition.reference);
-        const auto whenTrue = store(poolRecords, unknown), whenFalse = store(poolRecords, unknown);
+        const auto link = newCopy(poolArguments, ComputeJump::to(undecidedTarget));
+        const auto reference = newCopy(poolRecords, condition.reference);
+        const auto whenTrue = newCopy(poolRecords, unknown),
+                   whenFalse = newCopy(poolRecords, unknown);
         using Slots = PredicateSlots;
         const auto& kernel =
             _context.common.device.driverPipelines->controlFlowPredicate(std::uint32_t(comparison));
@@ -196,10 +191,10 @@ ComputeControlFlow::Construct ComputeControlFlow::writePredicate(Kind kind,
                                            {Slots::link, link.gpu}},
                          .barrier = true});
         // Coming back from a call, the GPU reads the stream anew, and with it the link.
-        _context.substreams.write(ComputeJump::call(store(poolRecords, ComputeReturn{}).gpu));
+        _context.substreams.write(ComputeJump::call(newCopy(poolRecords, ComputeReturn{}).gpu));
         _context.substreams.write(ComputeJump::to(link.gpu));
-        put(whenTrue.cpu, position());
-        put(whenFalse.cpu, position());
+        store(whenTrue.cpu, position());
+        store(whenFalse.cpu, position());
         construct.target = whenFalse.cpu;
     });
     return construct;

@@ -6,6 +6,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/common/half.h"
+#include "driver/common/unaligned.h"
 #include "driver/compiler/render_pipeline.h"
 #include "driver/indirect/command_values.h"
 
@@ -16,17 +17,6 @@ namespace {
 
 /// Of a stream, behind what starts the vertex program of a pipeline.
 constexpr std::uint32_t tessellatorBytes = 12;
-
-template <class T>
-T load(const std::uint8_t* memory) {
-    T value;
-    std::memcpy(&value, memory, sizeof value);
-    return value;
-}
-template <class T>
-void store(std::uint8_t* memory, const T& value) {
-    std::memcpy(memory, &value, sizeof value);
-}
 
 template <class Draw>
 std::uint64_t addressIn(const Draw& draw) {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "driver/common/bits.h"
+#include "driver/common/unaligned.h"
 #include "driver/submission/spill_info.h"
 
 namespace Zarn {
@@ -245,21 +246,10 @@ void ESLStateLoadEncoderGen1::setLocalMemory(std::uint32_t bytes) {
 
 namespace {
 
-template <class T>
-T read(const std::uint8_t* place) {
-    T value;
-    std::memcpy(&value, place, sizeof value);
-    return value;
-}
-template <class T>
-void write(std::uint8_t* place, T value) {
-    std::memcpy(place, &value, sizeof value);
-}
-
 void patchAddress(std::uint8_t* place, const std::uint8_t* written, std::uint64_t value) {
     for (const auto half : {std::uint32_t(value), std::uint32_t(value >> 32)}) {
-        write(place, AddressHalfLoad{}
-                         .set<AddressHalfLoad::Instruction>(read<std::uint64_t>(written))
+        store(place, AddressHalfLoad{}
+                         .set<AddressHalfLoad::Instruction>(load<std::uint64_t>(written))
                          .set<AddressHalfLoad::Half>(half));
         place += sizeof(AddressHalfLoad);
         written += sizeof(AddressHalfLoad);
@@ -269,9 +259,9 @@ void patchAddress(std::uint8_t* place, const std::uint8_t* written, std::uint64_
 /// Two instructions whose halves are constants of 32 bits. The value is added to the first one that
 /// was `written`.
 void patchConstant(std::uint8_t* place, const std::uint8_t* written, std::uint64_t value) {
-    value += read<std::uint32_t>(written + 2);
-    write(place + 2, std::uint32_t(value));
-    write(place + 10, std::uint32_t(value >> 32));
+    value += load<std::uint32_t>(written + 2);
+    store(place + 2, std::uint32_t(value));
+    store(place + 10, std::uint32_t(value >> 32));
 }
 
 }  // namespace
@@ -293,8 +283,8 @@ std::uint8_t* emitUscStateLoad(const ESLStateLoadEncoderGen1& encoder,
     }
     std::size_t place = sections.frontBytes;
     const auto addAddress = [&](std::uint64_t address) {
-        write(destination + place,
-              read<std::uint64_t>(program + place) + stateLoadAddress(address));
+        store(destination + place,
+              load<std::uint64_t>(program + place) + stateLoadAddress(address));
         place += sizeof(std::uint64_t);
     };
     for (std::uint32_t i = 0; i < sections.relative; ++i) addAddress(sections.base);
@@ -309,8 +299,8 @@ std::uint8_t* emitUscStateLoad(const ESLStateLoadEncoderGen1& encoder,
     }
     if (encoder.headerForm == ESLStateLoadEncoderGen1::HeaderForm::withLocalMemory) {
         auto* const header = destination + encoder.headerOffset();
-        write(header, localMemory.shape);
-        write(header + sizeof localMemory.shape, localMemory.size);
+        store(header, localMemory.shape);
+        store(header + sizeof localMemory.shape, localMemory.size);
     }
     return destination + size;
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <optional>
 
+#include "driver/common/unaligned.h"
 #include "driver/hardware/primitive_state_words.h"
 #include "driver/programs/compiled_program.h"
 #include "driver/programs/render_metadata.h"
@@ -205,8 +206,7 @@ std::unique_ptr<ProgramVaryingTable> ProgramVaryingTable::make(Heap& heap,
 namespace {
 
 constexpr std::uint32_t wordBytes = sizeof(VaryingEntry);
-
-void write(std::uint8_t* place, std::uint32_t word) { std::memcpy(place, &word, wordBytes); }
+static_assert(sizeof(VaryingHeader) == wordBytes);
 
 }  // namespace
 
@@ -220,14 +220,14 @@ ProgramVaryingTable::ProgramVaryingTable(Heap& heap, const std::vector<List>& li
     for (std::size_t i = 0; i < lists.size(); ++i) {
         const auto& list = lists[i];
         counts[i] = std::uint32_t(list.entries.size());
-        for (unsigned mode = 0; mode < blocks; ++mode) write(word(mode, offset), list.header.raw());
+        for (unsigned mode = 0; mode < blocks; ++mode) store(word(mode, offset), list.header);
         offset += wordBytes;
         for (const auto& entry : list.entries) {
             if (!entry.name.empty()) _named.push_back({entry.name, offset, entry.firstSlot});
             for (unsigned mode = 0; mode < blocks; ++mode) {
                 auto copy = entry.word;
                 if (entry.isFlat) copy.set<VaryingEntry::Mode>(provokingVertex[mode]);
-                write(word(mode, offset), copy.raw());
+                store(word(mode, offset), copy);
             }
             offset += wordBytes;
         }
@@ -251,11 +251,9 @@ void ProgramVaryingTable::patch(const VertexOutputLocations& locations) {
         const auto location = locations.find(input.name);
         if (location == locations.end()) continue;
         for (unsigned mode = 0; mode < blocks; ++mode) {
-            std::uint32_t raw = 0;
-            std::memcpy(&raw, word(mode, input.offset), wordBytes);
-            auto entry = VaryingEntry::fromRaw(raw);
+            auto entry = load<VaryingEntry>(word(mode, input.offset));
             entry.set<VaryingEntry::Slot>(input.firstSlot + location->second / 2);
-            write(word(mode, input.offset), entry.raw());
+            store(word(mode, input.offset), entry);
         }
     }
 }

@@ -1,10 +1,10 @@
 #include "driver/render/geometry_context.h"
 
-#include <cstring>
 #include <iterator>
 #include <utility>
 
 #include "driver/common/bits.h"
+#include "driver/common/unaligned.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"
@@ -23,11 +23,6 @@ ComputeContext::Configuration stageOf(eZarnDataBufferPools stream, ZarnComputeCo
             .guestBody = &body,
             .stream = stream,
             .stage = WorkStage::mesh};
-}
-
-template <class Word>
-void put(std::uint8_t* place, const Word& word) {
-    std::memcpy(place, &word, sizeof word);
 }
 
 /// Does nothing, where a link may be.
@@ -53,7 +48,7 @@ void GeometryContext::beginRecord() {
     _state = buffers.allocate(poolGeometryState, sizeof(MeshPassState), 64);
     _table = buffers.allocate(poolRecords, sizeof(MeshDrawTable), alignof(MeshDrawTable));
     const auto first = buffers.reserve(poolMeshDraws, sizeof(MeshDrawRecord)).gpu;
-    put(_table.cpu, MeshDrawTable{first, 0, _groupSize});
+    store(_table.cpu, MeshDrawTable{first, 0, _groupSize});
     for (auto* const stage : {&object, &mesh}) stage->bindings.driver.meshState = _state.gpu;
 
     object.beginComputePass();
@@ -73,17 +68,17 @@ void GeometryContext::beginObjectWork() {
     object.memoryBarrier();
     launch(object, _common.device.driverPipelines->postObject());
     _end = reservePlace();
-    put(_start, ComputeJump::to(position()));
+    store(_start, ComputeJump::to(position()));
     object.threadgroupBatches.beginNext();  // sizes are looked at before the functions run
 }
 
 void GeometryContext::endObjectWork() {
     if (_lastObject) {
-        put(_lastObject, ComputeJump::to(_behindObjects));
-        put(_end, ComputeJump::to(_common.buffers.reserveStream(object.stream, 0).gpu));
+        store(_lastObject, ComputeJump::to(_behindObjects));
+        store(_end, ComputeJump::to(_common.buffers.reserveStream(object.stream, 0).gpu));
     } else {
-        put(_start, emptyPlace);
-        put(_end, emptyPlace);
+        store(_start, emptyPlace);
+        store(_end, emptyPlace);
     }
 }
 
@@ -97,7 +92,7 @@ GeometryContext::Place GeometryContext::reservePlace() {
 void GeometryContext::launch(ComputeContext& stage, const ComputePipeline& program) {
     const auto tell = [&](const DataBufferSpan& place) {
         const auto room = stage.allocateDataBuffer(sizeof place.gpu);
-        put(room.cpu, place.gpu);
+        store(room.cpu, place.gpu);
         return room.gpu;
     };
     using Slots = MeshProgramSlots;
@@ -110,7 +105,7 @@ void GeometryContext::launch(ComputeContext& stage, const ComputePipeline& progr
 void GeometryContext::endRecord(bool waitsForQueue, bool isSplit) {
     if (_drawCount != 0) {
         endObjectWork();
-        put(_table.cpu + offsetof(MeshDrawTable, count), _drawCount);
+        store(_table.cpu + offsetof(MeshDrawTable, count), _drawCount);
     }
     if (waitsForQueue) _setUp.synchronise(synchronise::barrierAllStages);
     for (auto* const stage : {&_setUp, &object, &mesh}) stage->endComputePass({}, {}, !isSplit);
@@ -134,10 +129,10 @@ void GeometryContext::enterCommands() {
             std::swap(fences.waits[0], _common.fences.waits[0]);
             encodeFences(_common.storage, fences, header);
         }
-        put(record.commands[i], header);
-        put(record.commands[i] + sizeof header, _bodies[i]);
+        store(record.commands[i], header);
+        store(record.commands[i] + sizeof header, _bodies[i]);
     }
-    put(_common.record.append(CommandType::renderWithGeometryEmulation, sizeof record), record);
+    store(_common.record.append(CommandType::renderWithGeometryEmulation, sizeof record), record);
 }
 
 // ---- Draws
@@ -176,8 +171,8 @@ ComputeSize threadgroupsOf(const MeshDraw& draw, const ComputeSize& threads) {
 DataBufferSpan GeometryContext::addRecord(const MeshDrawRecord& record) {
     const auto room =
         _common.buffers.allocate(poolMeshDraws, sizeof record, alignof(MeshDrawRecord));
-    put(room.cpu, record);
-    if (_nextGroup) put(_nextGroup, room.gpu);
+    store(room.cpu, record);
+    if (_nextGroup) store(_nextGroup, room.gpu);
     _nextGroup = ++_drawCount % _groupSize == 0 ? room.cpu + sizeof record : nullptr;
     return room;
 }
