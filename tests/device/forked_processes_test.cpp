@@ -15,6 +15,7 @@
 #include "platform/gantrel/compute_encoder.h"
 #include "platform/gantrel/render_encoder.h"
 #include "platform/gpu/stand_in.h"
+#include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/device/new_device.h"
 #include "tests/support/forked_process.h"
 #include "tests/support/setting.h"
