@@ -34,6 +34,8 @@ public:
     std::string name() const override;
     std::string vendorName() const override;
     std::string familyName() const override;
+    void _incrementCommandQueueCount() override;
+    void _decrementCommandQueueCount() override;
 
     // ---- compiler_setup.cpp, deferred_setup.cpp, memory_decay.cpp
 
@@ -45,8 +47,6 @@ public:
     void alertCommandBufferActivityComplete();
     void _purgeDevice() override;
     void shrinkHeaps() override;
-    void _incrementCommandQueueCount() override;
-    void _decrementCommandQueueCount() override;
 
     // ---- texture_factories.cpp
 

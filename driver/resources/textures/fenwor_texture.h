@@ -77,6 +77,8 @@ public:
     bool canGenerateMipmapLevels() const override { return false; }
     void generateMipmapLevel(std::uint64_t level, std::uint64_t slice) override;
 
+    // ---- fenwor_texture.cpp
+
     Zarn::Texture* impl() const { return _impl.get(); }
     _TLQHeap* heap() const override;
 
