@@ -13,6 +13,8 @@ struct StageDirtyBits {
     unsigned bound, valued;  ///< resources that are bound, and what the driver tells of them
     std::uint64_t anyInput;  ///< the program reads some of them, or loads anything else
     std::uint64_t always;
+
+    constexpr std::uint64_t all() const { return slots({bound, valued}) | anyInput | always; }
 };
 inline constexpr StageDirtyBits vertexDirtyBits{9, 11, slots({13, 14}), slots({15})};
 inline constexpr StageDirtyBits meshDirtyBits{29, 31, slots({33, 34}), slots({35})};

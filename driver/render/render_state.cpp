@@ -96,7 +96,7 @@ RenderState::RenderState(RenderContext& context, const TLQRenderPassDescriptor& 
 }
 
 void RenderState::sendAll() {
-    _groups = DrawGroup::all;
+    _groups = DrawGroup::fixedFunction;
     _clips.forgetEntries();
     sendPrograms();
 }

@@ -10,6 +10,7 @@
 
 #include "driver/hardware/builtin_state.h"
 #include "driver/hardware/draw_state_words.h"
+#include "driver/programs/argument_layouts.h"
 #include "driver/render/clip_rects.h"
 #include "driver/render/depth_stencil_buffers.h"
 #include "platform/tellan/tlq_types.h"
@@ -42,10 +43,10 @@ struct DrawGroup {
     };
     static constexpr std::uint64_t bit(unsigned group) { return std::uint64_t(1) << group; }
 
-    /// What draws of the driver's own put in place of the application's.
-    static constexpr std::uint64_t fixedFunction = 0x005F700000000004;
-    /// For a new record. What the bound programs need comes on top.
-    static constexpr std::uint64_t all = 0xFFFFF0701C0701FC;
+    /// All but the programs: what a new record lacks, and what draws of the driver's own put in
+    /// place of the application's.
+    static constexpr std::uint64_t fixedFunction = slots(
+        {outputs, raster, scissors, depthBias, viewports, primitives, tableIndices, clipRegions});
 };
 
 class RenderState {

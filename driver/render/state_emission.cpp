@@ -16,9 +16,9 @@ namespace {
 constexpr bool has(std::uint64_t groups, unsigned group) { return groups >> group & 1; }
 
 /// The program runs again with other arguments, or another one does.
-constexpr std::uint64_t vertexPrograms =
-    slots({DrawGroup::vertexProgram, 9, 10, 11, 12, 13, 14, 15});
-constexpr std::uint64_t fragmentPrograms = slots({DrawGroup::fragmentProgram, 39, 40, 41, 42, 43});
+constexpr auto vertexPrograms = DrawGroup::bit(DrawGroup::vertexProgram) | vertexDirtyBits.all();
+constexpr auto fragmentPrograms =
+    DrawGroup::bit(DrawGroup::fragmentProgram) | fragmentDirtyBits.all();
 
 }  // namespace
 
