@@ -1,13 +1,15 @@
 /// The bodies of kernel records as texts: a line for each field that is not 0, with its numbers. A
-/// field that nobody writes shows by its absence.
+/// field that nobody writes shows by its absence, and one that is not listed here as unknown bytes.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
 #include <string>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 #include "driver/hardware/kernel_records.h"
 #include "platform/gpu/arena.h"
@@ -18,48 +20,70 @@ namespace Zarn {
 class RecordText {
 public:
     static std::string of(const ZarnRenderCommandRec& record) {
-        RecordText text;
+        RecordText text(record);
         text.tiling(record.tiling);
         text.common(record.rendering.common);
         text.rendering(record.rendering);
-        return std::move(text._text);
+        return text.finish();
     }
     static std::string of(const ZarnFastRenderCommandRec& record) {
-        RecordText text;
+        RecordText text(record);
         text.common(record.common);
         text.fastRendering(record);
-        return std::move(text._text);
+        return text.finish();
     }
     static std::string of(const ZarnComputeCommandRec& record) {
-        RecordText text;
+        RecordText text(record);
         text.compute(record);
-        return std::move(text._text);
+        return text.finish();
     }
 
 private:
-    /// Numbers are as large as the field is aligned. Addresses, which differ from run to run, are
-    /// "@".
-    template <class T>
-    void add(const char* name, const T& field,
-             std::size_t unit = alignof(std::remove_extent_t<T>)) {
+    template <class Record>
+    explicit RecordText(const Record& record)
+        : _record(reinterpret_cast<const std::uint8_t*>(&record)),
+          _unlisted(_record, _record + sizeof record) {}
+
+    /// Numbers have `unit` bytes. Addresses, which differ from run to run, are "@".
+    void add(const char* name, const void* field, std::size_t bytes, std::size_t unit) {
+        const auto* const start = static_cast<const std::uint8_t*>(field);
         std::string numbers;
         std::size_t end = 0;
-        for (std::size_t at = 0; at < sizeof field; at += unit) {
+        for (std::size_t at = 0; at < bytes; at += unit) {
             std::uint64_t value = 0;
-            std::memcpy(&value, reinterpret_cast<const char*>(&field) + at, unit);
+            std::memcpy(&value, start + at, unit);
             const bool isAddress = unit == 8 && platform::gpu::arena().find(value);
             numbers +=
                 isAddress ? " @" : platform::gpu::formatted(" %llx", platform::gpu::wide(value));
             if (value != 0) end = numbers.size();
         }
         if (end != 0) _text += name + numbers.substr(0, end) + "\n";
+        takeOut(field, bytes);
     }
-#define ADD(field) add(#field, record.field)
+    void takeOut(const void* field, std::size_t bytes) {
+        std::fill_n(_unlisted.begin() + (static_cast<const std::uint8_t*>(field) - _record), bytes,
+                    0);
+    }
+    /// Encoders have another number in every run.
+    void leaveOut(const EncoderIdentification& identification) {
+        takeOut(&identification, sizeof identification);
+    }
+#define ADD(field)                                  \
+    add(#field, &record.field, sizeof record.field, \
+        alignof(std::remove_extent_t<decltype(record.field)>))
+
+    std::string finish() {
+        for (std::size_t at = 0; at < _unlisted.size(); ++at) {
+            if (_unlisted[at] == 0) continue;
+            _text += platform::gpu::formatted("unknown byte %zx: %x\n", at, _unlisted[at]);
+        }
+        return std::move(_text);
+    }
 
     void tiling(const ZarnTACommandRec& record) {
         _text += "-- tiling\n";
         ADD(controlStream), ADD(contextSwitchAreas), ADD(constantB8), ADD(constantC0);
-        spill(record.spill);
+        spill(record);
         ADD(rateMapWords), ADD(rateMapTables), ADD(rateMapFlags), ADD(rateMapByte);
         ADD(scratchBlock), ADD(scratchValid), ADD(serialisationCount), ADD(kickControl);
         ADD(skip), ADD(vertexUsesMemory), ADD(unsplittable), ADD(vertexWritesMemory),
@@ -73,13 +97,14 @@ private:
         ADD(layerMask), ADD(depthStencilControl), ADD(depthStencilSize), ADD(depthLoad);
         ADD(depthStore), ADD(stencilLoad), ADD(stencilStore), ADD(tileMemory), ADD(control);
         ADD(fullAreaScissor), ADD(visibilityControl), ADD(contextSwitchArea);
-        spill(record.spill);
+        spill(record);
         ADD(depthClear), ADD(stencilClear), ADD(firstPiece), ADD(contentsLoaded), ADD(skip);
         ADD(fragmentUsesMemory), ADD(partOfPass), ADD(fragmentStores), ADD(depth16),
             ADD(boundsBit5);
         ADD(drawState), ADD(counterSample);
     }
     void rendering(const Zarn3DCommandRec& record) {
+        leaveOut(record.identification);
         ADD(visibilityResults), ADD(splitBackground), ADD(splitEndOfTile), ADD(splitStoreWords);
         ADD(depthStencilAddresses), ADD(clears), ADD(resolveWork), ADD(loaderByte);
         ADD(unsplittable), ADD(rateMapWords), ADD(rateMapFlags), ADD(kickControl), ADD(endControl);
@@ -87,27 +112,27 @@ private:
         ADD(hasRateMap), ADD(wholePass);
     }
     void fastRendering(const ZarnFastRenderCommandRec& record) {
+        leaveOut(record.identification);
         ADD(controlStream), ADD(origin), ADD(geometry), ADD(isBlit);
     }
     void compute(const ZarnComputeCommandRec& record) {
+        leaveOut(record.identification);
         ADD(controlStream), ADD(contextSwitchArea), ADD(streamEnd), ADD(slots), ADD(slotsValid);
         ADD(kickControl);
-        spill(record.spill);
+        spill(record);
         ADD(preemptionAllowed), ADD(hardwareSubstreams), ADD(cacheFlush), ADD(blitKind);
         ADD(isBlit), ADD(boundsBit5), ADD(sparseKernels), ADD(commandBufferTimestamp);
         ADD(counterHeapResolve), ADD(counterSample);
     }
-    /// Its fields have no alignment, so no reference can be taken.
-    void spill(const ZarnSpillDesc& record) {
-        const auto copy = [&](const char* name, auto value) { add(name, value); };
-        copy("spill.driverPrograms", record.driverPrograms);
-        copy("spill.spillClass", record.spillClass);
-        copy("spill.preemptionSaveClass", record.preemptionSaveClass);
-        copy("spill.preemptionThreadgroups", record.preemptionThreadgroups);
-        copy("spill.simdGroupLimit", record.simdGroupLimit);
+    template <class Record>
+    void spill(const Record& record) {
+        ADD(spill.driverPrograms), ADD(spill.spillClass), ADD(spill.preemptionSaveClass);
+        ADD(spill.preemptionThreadgroups), ADD(spill.simdGroupLimit);
     }
 #undef ADD
 
+    const std::uint8_t* const _record;
+    std::vector<std::uint8_t> _unlisted;  ///< what is left of the record without the fields so far
     std::string _text;
 };
 
