@@ -53,9 +53,8 @@ void mapPagesFromBuffer(platform::gpu::Launch& launch) {
 }  // namespace
 
 void describeSparseMappings() {
-    constexpr std::uint32_t kindBlitSparse = 17;
     platform::describeDriverProgram(
-        kindBlitSparse, std::uint32_t(SparseProgram::fromBuffer),
+        _CorvicStreamToken::blitSparse, std::uint32_t(SparseProgram::fromBuffer),
         {.name = "sparse mapping from a buffer", .buffers = {0, 1, 2}, .runs = mapPagesFromBuffer});
 }
 

@@ -22,6 +22,7 @@ namespace host {
 namespace {
 
 using namespace Zarn;
+using platform::describeDriverProgram;
 using platform::gpu::Launch;
 using Slots = UberBlitSlots;
 using Area = GpuImage::Area;
@@ -493,7 +494,7 @@ void clearTexels(Launch& launch, RunAs stage, std::uint32_t texelBytes) {
                    });
 }
 
-void describeMipmapDraws(std::uint32_t kind) {
+void describeMipmapDraws() {
     using Program = BlitFragmentWord;
     for (const auto operation :
          {Program::mipmaps, Program::halvedMipmaps, Program::mipmapsInTwoParts}) {
@@ -513,50 +514,48 @@ void describeMipmapDraws(std::uint32_t kind) {
             for (const auto value : mipmapValues) {
                 draw.values.push_back({std::uint8_t(value), 0, 1});
             }
-            platform::describeDriverProgram(kind, state, std::move(draw));
+            describeDriverProgram(_CorvicStreamToken::blitFragment, state, std::move(draw));
         }
     }
 }
 
-}  // namespace
-
-void describeTextureBlits() {
-    using platform::describeDriverProgram;
-    constexpr std::uint32_t kindBlitCompute = 16, kindFastClear = 18, kindVertexFastClear = 95,
-                            kindUberBlit = 101;
-    const auto kernel = [](UberBlit state, platform::FunctionDescription description) {
+void describeKernels() {
+    const auto describe = [](UberBlit state, platform::FunctionDescription description) {
         description.name = "textures " + std::to_string(std::uint32_t(state));
-        describeDriverProgram(kindUberBlit, std::uint32_t(state), std::move(description));
+        describeDriverProgram(_CorvicStreamToken::uberBlit, std::uint32_t(state),
+                              std::move(description));
     };
-    kernel(UberBlit::toBuffer,
-           {.buffers = {0, 1, 2}, .textures = {0, 1, 2, 3}, .runs = textureOrBufferToBuffer});
+    describe(UberBlit::toBuffer,
+             {.buffers = {0, 1, 2}, .textures = {0, 1, 2, 3}, .runs = textureOrBufferToBuffer});
     for (const auto state : {UberBlit::convertingBufferToTexture, UberBlit::bufferToTexture}) {
-        kernel(state, {.buffers = {0, 1}, .writtenTextures = {0, 1}, .runs = bufferToTexture});
+        describe(state, {.buffers = {0, 1}, .writtenTextures = {0, 1}, .runs = bufferToTexture});
     }
     const platform::FunctionDescription between{
         .buffers = {1}, .textures = {2, 3}, .writtenTextures = {0, 1}, .runs = textureToTexture};
-    kernel(UberBlit::textureToTexture, between);
+    describe(UberBlit::textureToTexture, between);
     auto scaling = between;
     scaling.samplers = {0};
-    kernel(UberBlit::scaledTextureToTexture, std::move(scaling));
+    describe(UberBlit::scaledTextureToTexture, std::move(scaling));
+}
 
-    platform::FunctionDescription hardware{.name = "hardware blit",
-                                           .textures = {BlitTextureSlots::source},
-                                           .writtenTextures = {BlitTextureSlots::destination},
-                                           .samplers = {0},
-                                           .runs = blitTextures};
-    BlitValues::describe(hardwareValues, hardware);
-    describeDriverProgram(kindBlitCompute, std::nullopt, std::move(hardware));
+void describeHardwareBlits() {
+    platform::FunctionDescription blit{.name = "hardware blit",
+                                       .textures = {BlitTextureSlots::source},
+                                       .writtenTextures = {BlitTextureSlots::destination},
+                                       .samplers = {0},
+                                       .runs = blitTextures};
+    BlitValues::describe(hardwareValues, blit);
+    describeDriverProgram(_CorvicStreamToken::blitCompute, std::nullopt, std::move(blit));
+}
 
-    constexpr std::uint32_t kindBlitVertex = 15;
+void describeDraws() {
     platform::FunctionDescription points{.name = "texels of points",
                                          .type = TLQFunctionTypeVertex,
                                          .textures = {0},
                                          .runs = copyTexelsOfPoints};
     BlitValues::describe(pointValues, points);
-    describeDriverProgram(kindBlitVertex, std::nullopt, std::move(points));
+    describeDriverProgram(_CorvicStreamToken::blitVertex, std::nullopt, std::move(points));
 
-    constexpr std::uint32_t kindBlitFragment = 14;
     platform::FunctionDescription draw{.name = "draw blit",
                                        .type = TLQFunctionTypeFragment,
                                        .buffers = {0},
@@ -565,26 +564,39 @@ void describeTextureBlits() {
                                        .writesColor = true,
                                        .runs = drawBlit};
     for (const auto value : drawValues) draw.values.push_back({std::uint8_t(value), 0, 1});
-    describeDriverProgram(kindBlitFragment, std::nullopt, std::move(draw));
-    describeMipmapDraws(kindBlitFragment);
+    describeDriverProgram(_CorvicStreamToken::blitFragment, std::nullopt, std::move(draw));
+    describeMipmapDraws();
+}
 
+void describeFastClears() {
     const auto clear = [](FastClearWord state, const std::function<void(Launch&, RunAs)>& run) {
         platform::FunctionDescription program{
             .name = "fast clear " + std::to_string(state.raw()),
             .buffers = {0, 1},
             .runs = [=](Launch& launch) { run(launch, RunAs::kernel); }};
-        describeDriverProgram(kindFastClear, state.raw(), program);
+        describeDriverProgram(_CorvicStreamToken::blitFastClear, state.raw(), program);
         program.name += " by vertices";
         program.runs = [=](Launch& launch) { run(launch, RunAs::vertices); };
-        describeDriverProgram(kindVertexFastClear, state.raw(), std::move(program));
+        describeDriverProgram(_CorvicStreamToken::blitVertexFastClear, state.raw(),
+                              std::move(program));
     };
     clear(FastClearWord{}.set<FastClearWord::Metadata>(), clearHeaders);
-    describeDriverProgram(kindFastClear, FastClearWord{}.set<FastClearWord::CopiesHeaders>().raw(),
+    describeDriverProgram(_CorvicStreamToken::blitFastClear,
+                          FastClearWord{}.set<FastClearWord::CopiesHeaders>().raw(),
                           {.name = "copy headers", .buffers = {0, 1, 2}, .runs = copyHeaders});
     for (const std::uint32_t bytes : {1, 2, 4, 5, 8, 16}) {
         clear(FastClearWord{}.set<FastClearWord::TexelSize>(bytes),
               [bytes](Launch& launch, RunAs stage) { clearTexels(launch, stage, bytes); });
     }
+}
+
+}  // namespace
+
+void describeTextureBlits() {
+    describeKernels();
+    describeHardwareBlits();
+    describeDraws();
+    describeFastClears();
 }
 
 }  // namespace host

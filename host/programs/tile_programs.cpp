@@ -238,11 +238,10 @@ void clearVisibility(Launch& launch) {
 }  // namespace
 
 void describeTilePrograms() {
-    constexpr std::uint32_t kindBackgroundObject = 13, kindEndOfTile = 19, kindClearVisibility = 28;
     // The numbers under which compilers ask for values.
     constexpr std::uint8_t backgroundDrawBuffers = 124, backgroundPass = 125, clearColors = 121,
                            layers = 122, transforms = 123;
-    platform::describeDriverProgram(kindBackgroundObject, std::nullopt,
+    platform::describeDriverProgram(_CorvicStreamToken::backgroundObject, std::nullopt,
                                     {.name = "begin tiles",
                                      .textures = {0, 1, 2, 3, 4, 5, 6, 7},
                                      .values = {{backgroundDrawBuffers, 0, 10},
@@ -260,9 +259,9 @@ void describeTilePrograms() {
     for (std::uint32_t slot = 0; slot < 16; ++slot) {
         end.values.push_back({pixelBackEndState, slot, 6});
     }
-    platform::describeDriverProgram(kindEndOfTile, std::nullopt, std::move(end));
+    platform::describeDriverProgram(_CorvicStreamToken::endOfTile, std::nullopt, std::move(end));
     constexpr std::uint8_t visibilityResults = 22;
-    platform::describeDriverProgram(kindClearVisibility, std::nullopt,
+    platform::describeDriverProgram(_CorvicStreamToken::clearVisibilityVertex, std::nullopt,
                                     {.name = "clear visibility",
                                      .type = TLQFunctionTypeVertex,
                                      .values = {{visibilityResults, 0, 2}},

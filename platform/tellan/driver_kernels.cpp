@@ -5,7 +5,6 @@
 
 #include "driver/hardware/blit_program_words.h"
 #include "driver/hardware/indirect_execution.h"
-#include "driver/hardware/program_key_words.h"
 #include "driver/hardware/sparse_pages.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "platform/gpu/blit_kernels.h"
@@ -23,19 +22,20 @@ namespace platform {
 namespace {
 
 struct DriverProgram {
-    std::uint32_t kind;
+    Zarn::_CorvicStreamToken kind;
     std::optional<std::uint32_t> state;
     Ref<_TLQFunction> function;
 };
 
 class DriverPrograms {
 public:
+    using Kind = Zarn::_CorvicStreamToken;
+
     DriverPrograms() {
         using enum Zarn::UberBlit;
         const auto add = [&](Zarn::UberBlit state, FunctionDescription description) {
-            constexpr std::uint32_t kindUberBlit = 101;
             description.name = "uber blit " + std::to_string(std::uint32_t(state));
-            describe(kindUberBlit, std::uint32_t(state), std::move(description));
+            describe(Kind::uberBlit, std::uint32_t(state), std::move(description));
         };
         add(toBuffer,
             {.buffers = {0, 1, 2}, .textures = {0, 1, 2, 3}, .runs = gpu::blitBufferToBuffer});
@@ -46,8 +46,7 @@ public:
             {.buffers = {1}, .textures = {2, 3}, .writtenTextures = {0, 1}, .samplers = {0}});
         add(sparseMipTail, {.buffers = {0, 1, 2}, .runs = gpu::copyBetweenMipTails});
         add(indirectCommands, {.buffers = {0, 1, 2}, .runs = gpu::blitIndirectCommands});
-        constexpr std::uint32_t kindTensorCopy = 103;
-        describe(kindTensorCopy, std::nullopt,
+        describe(Kind::tensorBlit, std::nullopt,
                  {.name = "copy tensor", .buffers = {0, 1, 2}, .runs = gpu::copyTensor});
         addPassPrograms();
         addTilePrograms();
@@ -59,14 +58,13 @@ public:
         addTreeBuilders();
     }
 
-    void describe(std::uint32_t kind, std::optional<std::uint32_t> state,
-                  FunctionDescription description) {
+    void describe(Kind kind, std::optional<std::uint32_t> state, FunctionDescription description) {
         auto function = make<_TLQFunction>(std::move(description));
         std::lock_guard lock(_lock);
         _programs.push_back({kind, state, std::move(function)});
     }
 
-    Ref<_TLQFunction> find(std::uint32_t kind, std::uint32_t state) {
+    Ref<_TLQFunction> find(Kind kind, std::uint32_t state) {
         std::lock_guard lock(_lock);
         for (const auto& wanted : {std::optional(state), std::optional<std::uint32_t>()}) {
             const auto latest = std::find_if(
@@ -81,26 +79,24 @@ public:
 private:
     /// What looks after compute passes.
     void addPassPrograms() {
-        constexpr std::uint32_t kindThreadgroupRequests = 40, kindProgressMarker = 41,
-                                kindPredicate = 42, comparisons = 6;
-        describe(kindThreadgroupRequests, std::nullopt,
+        constexpr std::uint32_t comparisons = 6;
+        describe(Kind::threadgroupSizeOptimisation, std::nullopt,
                  {.name = "threadgroup requests",
                   .buffers = {38, 39},
                   .runs = gpu::answerThreadgroupRequests});
-        constexpr std::uint32_t kindIndirectRange = 22, kindIndirectCommands = 23;
         const std::vector<std::uint32_t> slots{Zarn::IndirectExecutionSlots::record,
                                                Zarn::IndirectExecutionSlots::commands};
-        describe(kindIndirectRange, std::nullopt,
+        describe(Kind::computeRange, std::nullopt,
                  {.name = "range of commands", .buffers = slots, .runs = gpu::readIndirectRange});
         describe(
-            kindIndirectCommands, std::nullopt,
+            Kind::computePatch, std::nullopt,
             {.name = "prepare commands", .buffers = slots, .runs = gpu::prepareIndirectDispatches});
-        describe(kindProgressMarker, std::nullopt,
+        describe(Kind::progressMarker, std::nullopt,
                  {.name = "progress marker", .buffers = {57}, .runs = gpu::markProgress});
         for (std::uint32_t state = 0; state < comparisons; ++state) {
             const auto comparison = Zarn::PredicateComparison(state);
             describe(
-                kindPredicate, state,
+                Kind::controlFlowPredicate, state,
                 {.name = "predicate " + std::to_string(state),
                  .buffers = {35, 36, 37, 38, 39},
                  .runs = [=](gpu::Launch& launch) { gpu::writeDecidedLink(launch, comparison); }});
@@ -109,30 +105,27 @@ private:
 
     /// They stand in front of mesh functions, or between them and object functions.
     void addObjectPrograms() {
-        constexpr std::uint32_t kindPassthrough = 26, kindTessellation = 104;
-        describe(kindPassthrough, std::nullopt,
+        describe(Kind::passthroughObject, std::nullopt,
                  {.name = "pass through", .type = TLQFunctionTypeObject});
-        describe(kindTessellation, std::nullopt,
+        describe(Kind::tessellationObject, std::nullopt,
                  {.name = "tessellate", .type = TLQFunctionTypeObject});
-        constexpr std::uint32_t kindSetUp = 54, kindPostObject = 55, kindPreMesh = 56;
-        const auto add = [&](std::uint32_t kind, const char* name, void (*run)(gpu::Launch&)) {
+        const auto add = [&](Kind kind, const char* name, void (*run)(gpu::Launch&)) {
             using Slots = Zarn::MeshProgramSlots;
             describe(kind, std::nullopt,
                      {.name = name, .buffers = {Slots::table, Slots::state}, .runs = run});
         };
-        add(kindSetUp, "set up mesh draws", gpu::setUpMeshDraws);
-        add(kindPostObject, "behind object functions", gpu::endObjectWork);
-        add(kindPreMesh, "before mesh functions", gpu::beginMeshWork);
+        add(Kind::geometrySetup, "set up mesh draws", gpu::setUpMeshDraws);
+        add(Kind::geometryPostObject, "behind object functions", gpu::endObjectWork);
+        add(Kind::geometryPreMesh, "before mesh functions", gpu::beginMeshWork);
     }
 
     void addIndirectDraws() {
-        constexpr std::uint32_t kindPreparation = 20, kindRanges = 21;
-        describe(kindPreparation, std::nullopt,
+        describe(Kind::renderPatch, std::nullopt,
                  {.name = "prepare draws",
                   .type = TLQFunctionTypeVertex,
                   .buffers = {0, 1},
                   .runs = gpu::prepareIndirectDraws});
-        describe(kindRanges, std::nullopt,
+        describe(Kind::renderRange, std::nullopt,
                  {.name = "ranges of draws",
                   .type = TLQFunctionTypeVertex,
                   .buffers = {0},
@@ -141,11 +134,10 @@ private:
 
     /// What begins and ends the tiles of render passes.
     void addTilePrograms() {
-        constexpr std::uint32_t kindBackgroundObject = 13, kindEndOfTile = 19;
         constexpr std::uint8_t clearColors = 121, pixelBackEndState = 3;
-        describe(kindBackgroundObject, std::nullopt,
+        describe(Kind::backgroundObject, std::nullopt,
                  {.name = "background object", .values = {{clearColors, 0, 32}}});
-        describe(kindEndOfTile, std::nullopt,
+        describe(Kind::endOfTile, std::nullopt,
                  {.name = "end of tile", .values = {{pixelBackEndState, 0, 6}}});
     }
 
@@ -155,9 +147,8 @@ private:
         using Value = Zarn::BlitValue;
         const auto add = [&](Word state, void (*run)(gpu::Launch&, std::uint32_t),
                              std::uint32_t elementBytes) {
-            constexpr std::uint32_t kindBlitCompute = 16;
             state.set<Word::ToBuffer>();
-            describe(kindBlitCompute, state.raw(),
+            describe(Kind::blitCompute, state.raw(),
                      {.name = "blit " + std::to_string(state.raw()),
                       .values = {{std::uint8_t(Value::sourceAddress), 0, 2},
                                  {std::uint8_t(Value::destinationAddress), 0, 2}},
@@ -178,14 +169,13 @@ private:
     void addPackedElements(Zarn::BlitComputeWord element, std::uint32_t bytes) {
         using Word = Zarn::BlitComputeWord;
         using Value = Zarn::BlitValue;
-        constexpr std::uint32_t kindBlitCompute = 16;
         for (const bool sourceInPage : {false, true}) {
             const auto state = Word{element}
                                    .set<Word::ToBuffer>()
                                    .set<Word::SourceInPage>(sourceInPage)
                                    .set<Word::DestinationInPage>(!sourceInPage)
                                    .raw();
-            describe(kindBlitCompute, state,
+            describe(Kind::blitCompute, state,
                      {.name = "packed element " + std::to_string(state),
                       .values = {{std::uint8_t(Value::sourceAddress), 0, 2},
                                  {std::uint8_t(Value::destinationAddress), 0, 2},
@@ -217,8 +207,7 @@ private:
                         launch, {launch.value(5), launch.value(4), ofDispatches, operation},
                         address(2), address(0));
                 };
-                constexpr std::uint32_t kindBlitVertex = 15;
-                describe(kindBlitVertex, state,
+                describe(Kind::blitVertex, state,
                          {.name = "points " + std::to_string(state),
                           .type = TLQFunctionTypeVertex,
                           .values = {{std::uint8_t(Value::sourceAddress), 0, 2},
@@ -233,9 +222,8 @@ private:
     void addSparseMappings() {
         using enum Zarn::SparseProgram;
         const auto add = [&](Zarn::SparseProgram state, FunctionDescription description) {
-            constexpr std::uint32_t kindBlitSparse = 17;
             description.name = "sparse mapping " + std::to_string(std::uint32_t(state));
-            describe(kindBlitSparse, std::uint32_t(state), std::move(description));
+            describe(Kind::blitSparse, std::uint32_t(state), std::move(description));
         };
         add(mapPages, {.buffers = {0, 1}, .runs = gpu::mapSparsePages});
         add(countPages, {.buffers = {0}, .runs = gpu::countSparsePages});
@@ -244,14 +232,13 @@ private:
 
     /// Most have nothing to do, but tools can tell them apart.
     void addTreeBuilders() {
-        constexpr std::uint32_t kindTreeBuilder = 24;
         using Word = Zarn::BvhBuilderWord;
         const auto add = [&](const gpu::BVHKernel& kernel) {
             for (const bool forInstances : {false, true}) {
                 const auto word =
                     Word{}.set<Word::Kernel>(kernel.number).set<Word::ForInstances>(forInstances);
                 const auto* const form = forInstances ? " for instances" : "";
-                describe(kindTreeBuilder, word.raw(),
+                describe(Kind::bvhBuilder, word.raw(),
                          {.name = "tree builder " + std::to_string(kernel.number) + form,
                           .buffers = kernel.buffers,
                           .runs = kernel.run});
@@ -275,12 +262,12 @@ DriverPrograms& driverPrograms() {
 
 }  // namespace
 
-void describeDriverProgram(std::uint32_t kind, std::optional<std::uint32_t> state,
+void describeDriverProgram(Zarn::_CorvicStreamToken kind, std::optional<std::uint32_t> state,
                            FunctionDescription description) {
     driverPrograms().describe(kind, state, std::move(description));
 }
 
-Ref<Data> driverProgramImage(std::uint32_t kind, std::span<const std::uint32_t> key,
+Ref<Data> driverProgramImage(Zarn::_CorvicStreamToken kind, std::span<const std::uint32_t> key,
                              std::uint32_t threadLimit) {
     // The state word ends the last record, in front of the end word; a key may have no records.
     const auto state = key.size() > 2 ? key[key.size() - 2] : 0;

@@ -7,18 +7,19 @@
 #include <optional>
 #include <span>
 
+#include "driver/hardware/program_key_words.h"
 #include "platform/tellan/tlq_function.h"
 
 namespace platform {
 
-/// `kind` is the program's number in the compiler's keys; `state` is the state word of the key;
-/// without one, all programs of the kind are meant that nobody describes by theirs. Takes the place
-/// of what was said before, and is to be called before the driver compiles the program.
-void describeDriverProgram(std::uint32_t kind, std::optional<std::uint32_t> state,
+/// `state` is the state word of the program's key; without one, all programs of the kind are meant
+/// that nobody describes by theirs. Takes the place of what was said before, and is to be called
+/// before the driver compiles the program.
+void describeDriverProgram(Zarn::_CorvicStreamToken kind, std::optional<std::uint32_t> state,
                            FunctionDescription description);
 
 /// The image that answers a key. `threadLimit`: of a threadgroup; 0: the registers decide.
-Ref<Data> driverProgramImage(std::uint32_t kind, std::span<const std::uint32_t> key,
+Ref<Data> driverProgramImage(Zarn::_CorvicStreamToken kind, std::span<const std::uint32_t> key,
                              std::uint32_t threadLimit = 0);
 
 }  // namespace platform

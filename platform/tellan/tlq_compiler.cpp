@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <utility>
 
-#include "driver/hardware/program_key_words.h"
 #include "platform/runtime/sha256.h"
 #include "platform/runtime/work_queue.h"
 #include "platform/tellan/described_image.h"
@@ -13,6 +12,7 @@
 using platform::CompileRequest;
 using platform::compilerFailure;
 using platform::Data;
+using Zarn::_CorvicStreamToken;
 
 namespace {
 
@@ -20,45 +20,65 @@ namespace {
 
 enum class ImageForm { fixed, function, library, framebufferLibrary };
 
-struct ProgramKinds {
-    std::uint32_t first, last;
-    ImageForm form;
-};
-
-constexpr ProgramKinds programKinds[] = {
-    {3, 6, ImageForm::function},              // vertex, fragment, tile, compute
-    {8, 8, ImageForm::library},               // dynamic library, visible function
-    {9, 10, ImageForm::function},             // object, mesh
-    {13, 19, ImageForm::fixed},               // background, blits, end of tile
-    {20, 23, ImageForm::fixed},               // indirect execution
-    {24, 26, ImageForm::fixed},               // tree builder, tile dispatch, pass-through object
-    {28, 29, ImageForm::fixed},               // clear visibility, pass-through vertex
-    {33, 34, ImageForm::fixed},               // context save and restore
-    {40, 42, ImageForm::fixed},               // threadgroup size, progress, control flow
-    {49, 50, ImageForm::fixed},               // utility, dummy feedback
-    {54, 56, ImageForm::fixed},               // geometry emulation
-    {94, 95, ImageForm::fixed},               // vertex only, fast clear
-    {98, 98, ImageForm::framebufferLibrary},  // access to render targets
-    {101, 101, ImageForm::fixed},             // general blit
-    {103, 104, ImageForm::fixed},             // tensor blit, tessellation
-};
-
-const ProgramKinds* findKind(std::uint32_t kind) {
-    for (const auto& kinds : programKinds) {
-        if (kinds.first <= kind && kind <= kinds.last) return &kinds;
+/// None for what is no program.
+std::optional<ImageForm> formOf(_CorvicStreamToken kind) {
+    using enum _CorvicStreamToken;
+    switch (kind) {
+        case vertexProgram:
+        case fragmentProgram:
+        case tileProgram:
+        case computeProgram:
+        case objectProgram:
+        case meshProgram:
+            return ImageForm::function;
+        case dynamicLibrary:
+            return ImageForm::library;
+        case statelessLibrary:
+            return ImageForm::framebufferLibrary;
+        case backgroundObject:
+        case blitFragment:
+        case blitVertex:
+        case blitCompute:
+        case blitSparse:
+        case blitFastClear:
+        case endOfTile:
+        case renderPatch:
+        case renderRange:
+        case computeRange:
+        case computePatch:
+        case bvhBuilder:
+        case tileDispatchVertex:
+        case passthroughObject:
+        case clearVisibilityVertex:
+        case passthroughVertex:
+        case contextSave:
+        case contextRestore:
+        case threadgroupSizeOptimisation:
+        case progressMarker:
+        case controlFlowPredicate:
+        case utility:
+        case dummyFeedbackFragment:
+        case geometrySetup:
+        case geometryPostObject:
+        case geometryPreMesh:
+        case rateMapPatchVertex:
+        case blitVertexFastClear:
+        case uberBlit:
+        case tensorBlit:
+        case tessellationObject:
+            return ImageForm::fixed;
+        default:
+            return std::nullopt;
     }
-    return nullptr;
 }
-
-/// A key is a run of words between these two.
-constexpr std::uint32_t keyStart = 0x100, keyEnd = 96;
 
 /// Empty for anything that is no key.
 std::vector<std::uint32_t> keyWords(const Ref<Data>& key) {
     if (!key || key->size() % 4 != 0 || key->size() < 8) return {};
     std::vector<std::uint32_t> words(key->size() / 4);
     std::memcpy(words.data(), key->bytes(), key->size());
-    const bool framed = (words.front() & ~0xFFu) == keyStart && words.back() == keyEnd;
+    const bool framed = Zarn::ProgramKeyWord::matches(words.front()) &&
+                        words.back() == std::uint32_t(_CorvicStreamToken::end);
     return framed ? words : std::vector<std::uint32_t>();
 }
 
@@ -102,7 +122,6 @@ std::optional<TLQBinaryRequestReply> archivedAnswer(const Compile& compile) {
 
 /// Threads of a threadgroup that the pipeline allows; 0: it does not say.
 std::uint32_t threadLimit(const CompileRequest& question) {
-    using Zarn::_CorvicStreamToken;
     const auto limitIn = [&]<class State>(State state) {
         constexpr std::size_t front = 2;  // words that begin the key and its first record
         const auto bytes = std::as_bytes(question.words.subspan(front));
@@ -110,7 +129,7 @@ std::uint32_t threadLimit(const CompileRequest& question) {
         std::memcpy(static_cast<void*>(&state), bytes.data(), sizeof state);
         return state.maximumThreads;
     };
-    switch (_CorvicStreamToken(question.kind)) {
+    switch (question.kind) {
         case _CorvicStreamToken::computeProgram:
             return limitIn(Zarn::ComputeContextState());
         case _CorvicStreamToken::objectProgram:
@@ -123,14 +142,14 @@ std::uint32_t threadLimit(const CompileRequest& question) {
 }
 
 TLQBinaryRequestReply compiledAnswer(const Compile& compile, const CompileRequest& question) {
-    const auto* kinds = findKind(question.kind);
-    if (!kinds) return compilerFailure(TLQCompilerErrorCompilation, "unknown program kind");
+    const auto form = formOf(question.kind);
+    if (!form) return compilerFailure(TLQCompilerErrorCompilation, "unknown program kind");
     TLQBinaryRequestReply reply;
-    if (kinds->form == ImageForm::fixed) {
+    if (form == ImageForm::fixed) {
         reply.image = platform::driverProgramImage(question.kind, question.words);
         return reply;
     }
-    if (kinds->form == ImageForm::framebufferLibrary) {
+    if (form == ImageForm::framebufferLibrary) {
         reply.image = platform::framebufferLibraryImage(question.words);
         return reply;
     }
@@ -138,7 +157,7 @@ TLQBinaryRequestReply compiledAnswer(const Compile& compile, const CompileReques
         return compilerFailure(TLQCompilerErrorCompilation, "this program needs a function");
     }
     reply.image =
-        kinds->form == ImageForm::library
+        form == ImageForm::library
             ? platform::describedLibraryImage(compile.functions)
             : platform::describedProgramImage(*compile.functions.front(), threadLimit(question),
                                               compile.request ? compile.request->visibleFunctions
@@ -153,7 +172,9 @@ TLQBinaryRequestReply newAnswer(const Compile& compile) {
     }
     const auto words = keyWords(compile.key);
     if (words.empty()) return compilerFailure(TLQCompilerErrorCompilation, "malformed program key");
-    const CompileRequest question{words.front() & 0xFF, words, compile.name, compile.request.get()};
+    const auto start = Zarn::ProgramKeyWord::fromRaw(words.front());
+    const CompileRequest question{_CorvicStreamToken(start.get<Zarn::ProgramKeyWord::Program>()),
+                                  words, compile.name, compile.request.get()};
     const auto hooked = platform::compilerHooks().ask(question);
     return hooked ? *hooked : compiledAnswer(compile, question);
 }

@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "driver/hardware/program_key_words.h"
 #include "platform/runtime/object.h"
 #include "platform/runtime/overrides.h"
 #include "platform/runtime/value.h"
@@ -109,7 +110,7 @@ namespace platform {
 
 /// A request on its way to an answer.
 struct CompileRequest {
-    std::uint32_t kind = 0;                ///< of the program, from the key
+    Zarn::_CorvicStreamToken kind{};       ///< of the program, from the key
     std::span<const std::uint32_t> words;  ///< the key
     std::string name;                      ///< of the function; empty for the driver's programs
     const TLQCompileFunctionRequestData* request = nullptr;

@@ -1077,8 +1077,8 @@ protected:
 
 private:
     static std::optional<TLQBinaryRequestReply> answer(const platform::CompileRequest& request) {
-        constexpr std::uint32_t kindUberBlit = 101, mostThreads = 384;
-        if (request.kind != kindUberBlit) return std::nullopt;
+        constexpr std::uint32_t mostThreads = 384;
+        if (request.kind != _CorvicStreamToken::uberBlit) return std::nullopt;
         TLQBinaryRequestReply reply;
         reply.image = platform::driverProgramImage(request.kind, request.words, mostThreads);
         return reply;

@@ -68,14 +68,14 @@ TEST_F(CompileProgram, EveryWayToFailHasAMessage) {
 }
 
 TEST_F(CompileProgram, TheRequestCarriesTheKey) {
-    std::uint32_t kind = 0;
+    _CorvicStreamToken kind{};
     CompilerHook hook([&](const CompileRequest& compile) {
         kind = compile.kind;
         return std::nullopt;
     });
     const auto plain = request();
     EXPECT_TRUE(compileNow(plain.get()).reflection);
-    EXPECT_EQ(kind, 6u);
+    EXPECT_EQ(kind, _CorvicStreamToken::computeProgram);
     EXPECT_FALSE(plain->vendorPluginFunctionId);
 
     const auto scripted = request();

@@ -137,7 +137,7 @@ TEST(FramebufferFunctions, AreNamedAfterWhatTheyDo) {
 }
 
 TEST_F(DerivedPipelines, LinkFunctionsForTheirTargets) {
-    std::vector<std::uint32_t> kinds;
+    std::vector<_CorvicStreamToken> kinds;
     const CompilerHook hook([&](const CompileRequest& request) -> Reply {
         kinds.push_back(request.kind);
         return std::nullopt;
@@ -152,7 +152,8 @@ TEST_F(DerivedPipelines, LinkFunctionsForTheirTargets) {
                other = specialize(open, targets(rgba16Float));
     ASSERT_TRUE(first && second && other) << failure();
     open = nullptr;
-    EXPECT_EQ(std::ranges::count(kinds, 98u), 3);  // one for each format, and none
+    EXPECT_EQ(std::ranges::count(kinds, _CorvicStreamToken::statelessLibrary),
+              3);  // one for each format, and none
     const auto functions = [](const Pipeline& pipeline) {
         return std::to_array(builtinState(pipeline).libraryFunctionAddresses);
     };
@@ -225,7 +226,7 @@ TEST_F(DerivedPipelines, SayWhyTheyAreNotSpecialized) {
     EXPECT_EQ(failure(), "1: Provided pipeline was not of the correct type");
 
     const CompilerHook hook([&](const CompileRequest& request) -> Reply {
-        if (request.kind != 98) return std::nullopt;
+        if (request.kind != _CorvicStreamToken::statelessLibrary) return std::nullopt;
         return platform::compilerFailure(TLQCompilerErrorCompilation, "no such target");
     });
     EXPECT_FALSE(specialize(open, targets(rgba8)));

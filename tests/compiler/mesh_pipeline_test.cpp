@@ -230,7 +230,8 @@ TEST_F(MeshPipelines, SayWhyThereIsNone) {
     }
 
     // Whichever compile fails, in whichever order.
-    for (const std::uint32_t failing : {4, 9, 10}) {
+    using enum Zarn::_CorvicStreamToken;
+    for (const auto failing : {fragmentProgram, objectProgram, meshProgram}) {
         const CompilerHook hook([&](const CompileRequest& request) -> Reply {
             if (request.kind != failing) return std::nullopt;
             return platform::compilerFailure(3, "too slow");
@@ -238,7 +239,7 @@ TEST_F(MeshPipelines, SayWhyThereIsNone) {
         const auto descriptor = describe();
         descriptor->fragmentFunction = function({.name = "tint"}, TLQFunctionTypeFragment);
         EXPECT_FALSE(make(descriptor));
-        EXPECT_EQ(failure(), "4: too slow") << failing;
+        EXPECT_EQ(failure(), "4: too slow") << int(failing);
     }
 }
 
@@ -254,14 +255,15 @@ TEST_F(MeshPipelines, RunVertexFunctionsThatCannotRunOtherwise) {
                  TLQFunctionTypeVertex);
     descriptor->fragmentFunction = shade;
     const auto weigh = binaryFunction({.name = "weigh", .registers = 90});
-    std::vector<std::uint32_t> kinds;
+    std::vector<Zarn::_CorvicStreamToken> kinds;
     const CompilerHook hook([&](const CompileRequest& request) -> Reply {
         kinds.push_back(request.kind);
         return std::nullopt;
     });
     const auto first = make(descriptor), second = make(descriptor);
     ASSERT_TRUE(first && second) << failure();
-    EXPECT_EQ(kinds, (std::vector<std::uint32_t>{4, 3, 104}));
+    using enum Zarn::_CorvicStreamToken;
+    EXPECT_EQ(kinds, (std::vector{fragmentProgram, vertexProgram, tessellationObject}));
     const auto& impl = first->impl();
     EXPECT_FALSE(impl.vertex.variant);
     EXPECT_TRUE(impl.runsVerticesAsMeshes);
@@ -277,7 +279,7 @@ TEST_F(MeshPipelines, RunVertexFunctionsThatCannotRunOtherwise) {
     EXPECT_TRUE(linked->functionHandleWithFunction(weigh.get(), TLQRenderStagesVertex));
 
     const CompilerHook failing([&](const CompileRequest& request) -> Reply {
-        if (request.kind != 104) return std::nullopt;
+        if (request.kind != tessellationObject) return std::nullopt;
         return platform::compilerFailure(2, "too many corners");
     });
     descriptor->vertexFunction = function({.name = "fold", .geometry = {.runsAsMesh = true}},

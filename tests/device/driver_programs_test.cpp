@@ -16,7 +16,7 @@ namespace {
 
 TEST(DriverPrograms, EveryDeviceThatWorksHasItsOwn) {
     const auto first = newDevice(), second = newDevice();
-    std::vector<std::uint32_t> compiled;
+    std::vector<_CorvicStreamToken> compiled;
     const platform::CompilerHook record([&](const platform::CompileRequest& request) {
         compiled.push_back(request.kind);
         return std::nullopt;
@@ -26,8 +26,11 @@ TEST(DriverPrograms, EveryDeviceThatWorksHasItsOwn) {
         const auto& programs = *device->impl()->uscStateLoader;
         EXPECT_FALSE(programs.passthroughVertex);
         ASSERT_TRUE(device->newCommandQueue() && device->newCommandQueue());
+        using enum _CorvicStreamToken;
         EXPECT_EQ(std::exchange(compiled, {}),
-                  (std::vector<std::uint32_t>{29, 50, 28, 40, 94, 20, 21}));
+                  (std::vector{passthroughVertex, dummyFeedbackFragment, clearVisibilityVertex,
+                               threadgroupSizeOptimisation, rateMapPatchVertex, renderPatch,
+                               renderRange}));
         for (const ProgramVariant* variant :
              {static_cast<const ProgramVariant*>(programs.passthroughVertex.get()),
               static_cast<const ProgramVariant*>(programs.dummyFeedbackFragment.get()),
@@ -46,12 +49,14 @@ TEST(DriverPrograms, EveryDeviceThatWorksHasItsOwn) {
 TEST(DriverPrograms, NoProcessGoesOnWithoutThem) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // devices have threads
     const auto device = newDevice();
-    for (const std::uint32_t missing : {29, 50, 28, 40, 94}) {
+    using enum _CorvicStreamToken;
+    for (const auto missing : {passthroughVertex, dummyFeedbackFragment, clearVisibilityVertex,
+                               threadgroupSizeOptimisation, rateMapPatchVertex}) {
         const platform::CompilerHook failure([&](const platform::CompileRequest& request) {
             return request.kind == missing ? std::optional(platform::compilerFailure(3, "too slow"))
                                            : std::nullopt;
         });
-        EXPECT_DEATH(device->newCommandQueue(), "too slow") << missing;
+        EXPECT_DEATH(device->newCommandQueue(), "too slow") << int(missing);
     }
     EXPECT_TRUE(device->newCommandQueue());
 }

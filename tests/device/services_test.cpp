@@ -47,8 +47,9 @@ TEST_IN_FRESH_PROCESS(DeviceServices, EveryDeviceHasTheUtilityProgramsInItsOwnCo
 
 TEST_IN_FRESH_PROCESS(DeviceServices, NoDeviceWithoutACompiler) {
     const platform::CompilerHook failure([](const platform::CompileRequest& request) {
-        return request.kind == 33 ? std::optional(platform::compilerFailure(2, "no such register"))
-                                  : std::nullopt;
+        return request.kind == _CorvicStreamToken::contextSave
+                   ? std::optional(platform::compilerFailure(2, "no such register"))
+                   : std::nullopt;
     });
     EXPECT_FALSE(newDevice());
 }

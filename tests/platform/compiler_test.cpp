@@ -86,7 +86,9 @@ TEST_F(Compiler, AHookFailsOneFunctionAndLeavesTheOthers) {
     {
         CompilerHook hook(
             [](const CompileRequest& request) -> std::optional<TLQBinaryRequestReply> {
-                if (request.name != "add" || request.kind != 6) return std::nullopt;
+                if (request.name != "add" ||
+                    request.kind != Zarn::_CorvicStreamToken::computeProgram)
+                    return std::nullopt;
                 return platform::compilerFailure(TLQCompilerErrorCompilation, "no such type");
             });
         EXPECT_EQ(compileNow(add.get()).message, "no such type");

@@ -431,13 +431,14 @@ TEST_F(OrderOfLaunches, IsThatOfRecordsWithMemoryOfTheDriverInVersion4) {
 TEST_F(Interpreter, ProgramsOfTheDriverAreFoundByTheirKey) {
     static std::atomic<std::uint64_t> played;  // the closures outlive the test
     played = 0;
-    describeDriverProgram(16, std::nullopt,
+    using enum Zarn::_CorvicStreamToken;
+    describeDriverProgram(blitCompute, std::nullopt,
                           {.name = "any blit", .runs = [](Launch&) { played += 1; }});
-    describeDriverProgram(16, 5, {.name = "blit 5", .runs = [](Launch& launch) {
-                                      played += 100 * launch.threads();
-                                  }});
-    const auto launch = [&](std::uint32_t kind, std::uint32_t state) {
-        const std::uint32_t key[] = {0x100 | kind, 3 << 8 | 66, state, 96};
+    describeDriverProgram(blitCompute, 5, {.name = "blit 5", .runs = [](Launch& launch) {
+                                               played += 100 * launch.threads();
+                                           }});
+    const auto launch = [&](Zarn::_CorvicStreamToken kind, std::uint32_t state) {
+        const std::uint32_t key[] = {0x100 | std::uint32_t(kind), 3 << 8 | 66, state, 96};
         Pipeline program;
         make<TLQCompiler>()->compileRequest(
             Data::copy(key, sizeof key), nullptr, true,
@@ -446,11 +447,12 @@ TEST_F(Interpreter, ProgramsOfTheDriverAreFoundByTheirKey) {
             encoder.dispatchThreads({3, 1, 1}, {1, 1, 1});
         });
     };
-    EXPECT_EQ(launch(16, 4), "");
+    EXPECT_EQ(launch(blitCompute, 4), "");
     EXPECT_EQ(played, 1u);
-    EXPECT_EQ(launch(16, 5), "");
+    EXPECT_EQ(launch(blitCompute, 5), "");
     EXPECT_EQ(played, 301u);
-    EXPECT_NE(launch(17, 5).find("nobody here does the work of this program"), std::string::npos);
+    EXPECT_NE(launch(blitSparse, 5).find("nobody here does the work of this program"),
+              std::string::npos);
 }
 
 TEST_F(InterpreterThreads, QueuesRunSideBySide) {

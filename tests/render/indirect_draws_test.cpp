@@ -434,9 +434,8 @@ RenderState::AttachmentMap toldAttachments;
 /// Devices compile the program when they are made.
 struct WatchedPreparation {
     WatchedPreparation() {
-        constexpr std::uint32_t kindPreparation = 20;
         platform::describeDriverProgram(
-            kindPreparation, std::nullopt,
+            _CorvicStreamToken::renderPatch, std::nullopt,
             {.name = "prepare draws",
              .type = TLQFunctionTypeVertex,
              .buffers = {0, 1},

@@ -70,8 +70,7 @@ TEST_F(TileProgramsTest, PassesWithEqualKeysShareThem) {
 
 /// None for other programs.
 std::optional<bool> isGeneralEndOfTile(const platform::CompileRequest& request) {
-    constexpr auto kind = std::uint32_t(_CorvicStreamToken::endOfTile);
-    if (request.kind != kind) return std::nullopt;
+    if (request.kind != _CorvicStreamToken::endOfTile) return std::nullopt;
     const auto state = EndOfTilePass::fromRaw(request.words[request.words.size() - 3]);
     return state.get<EndOfTilePass::General>();
 }
