@@ -8,7 +8,7 @@
 #include "platform/gantrel/command_queue.h"
 #include "platform/gpu/sparse_kernels.h"
 #include "platform/gpu/stand_in.h"
-#include "platform/tellan/driver_kernels.h"
+#include "platform/tellan/driver_programs.h"
 
 namespace host {
 namespace {

@@ -16,7 +16,7 @@
 #include "host/programs/texture_programs.h"
 #include "platform/gpu/blit_kernels.h"
 #include "platform/gpu/pass_tiles.h"
-#include "platform/tellan/driver_kernels.h"
+#include "platform/tellan/driver_programs.h"
 
 namespace host {
 namespace {

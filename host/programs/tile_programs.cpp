@@ -13,7 +13,7 @@
 #include "host/programs/texture_programs.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/vertex_launch.h"
-#include "platform/tellan/driver_kernels.h"
+#include "platform/tellan/driver_programs.h"
 #include "platform/tellan/pack_color.h"
 
 namespace host {

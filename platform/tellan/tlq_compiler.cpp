@@ -7,7 +7,7 @@
 #include "platform/runtime/sha256.h"
 #include "platform/runtime/work_queue.h"
 #include "platform/tellan/described_image.h"
-#include "platform/tellan/driver_kernels.h"
+#include "platform/tellan/driver_programs.h"
 
 using platform::CompileRequest;
 using platform::compilerFailure;

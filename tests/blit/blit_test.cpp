@@ -19,7 +19,7 @@
 #include "platform/gpu/walker.h"
 #include "platform/panesh/panesh.h"
 #include "platform/runtime/log.h"
-#include "platform/tellan/driver_kernels.h"
+#include "platform/tellan/driver_programs.h"
 #include "platform/tellan/tlq_compiler.h"
 #include "tests/blit/blit_encoders.h"
 #include "tests/support/small_lists.h"

@@ -19,7 +19,7 @@
 #include "platform/gantrel/argument_table.h"
 #include "platform/gpu/format.h"
 #include "platform/tellan/described_image.h"
-#include "platform/tellan/driver_kernels.h"
+#include "platform/tellan/driver_programs.h"
 #include "platform/tellan/tlq_compiler.h"
 #include "tests/device/new_device.h"
 #include "tests/platform/hand_written.h"

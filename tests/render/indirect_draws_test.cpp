@@ -22,7 +22,7 @@
 #include "platform/gpu/read.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
-#include "platform/tellan/driver_kernels.h"
+#include "platform/tellan/driver_programs.h"
 #include "tests/compiler/pipeline_test.h"
 #include "tests/support/commit_and_wait.h"
 #include "tests/support/setting.h"

@@ -1,6 +1,5 @@
-/// Compute programs of the driver's own, as this host knows them: what they are given, and what
-/// they do. The compiler service makes their images from here. Programs that nobody describes do
-/// nothing.
+/// Programs of the driver's own, as this host knows them: what they are given, and what they do.
+/// The compiler service makes their images from here. Programs that nobody describes do nothing.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-#include "platform/tellan/driver_kernels.h"
+#include "platform/tellan/driver_programs.h"
 
 #include <algorithm>
 #include <utility>
