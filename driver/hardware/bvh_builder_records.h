@@ -14,6 +14,59 @@ struct Counted {
     std::uint64_t address = 0, count = 0;
 };
 
+/// Kernels by their number, see `BvhBuilderWord`. Those named here do all the work on this host;
+/// the driver launches many more between them.
+struct BuilderKernels {
+    enum : std::uint32_t {
+        countThreads = 131,  ///< for a launch whose size lies in memory
+
+        // Three of each, by how widely they count.
+        buildSmall = 69,
+        buildSmallGroup = 72,
+
+        beginMediumBuild = 77,
+        clearNodes = 152,
+        beginWideBuild = 60,
+        beginOutput = 23,
+        endOutputLevel = 27,
+        beginOutputInMotion = 111,
+        endOutputLevelInMotion = 114,
+
+        measureRefit = 96,
+        refitWideLevel = 116,
+        refitWideLevelOfAll = 115,  ///< of all trees that are refitted at once
+
+        copyStructure = 123,
+        copyStructures = 124,
+        prepareCompaction = 58,
+        copyCompacted = 57,
+        writeCompactedSizes = 59,
+
+        countInstances = 174,
+        writeSerializedHeader = 177,
+        nameChildren = 122,
+        writeSerializedSize = 175,
+        writeDeserializedSize = 176,
+        writeSerializationData = 178,
+        writeTraversalDepth = 55,
+        loadSerialized = 121,
+        connectChildren = 28,
+
+        copyStrided = 126,
+        copyPrimitiveData = 128,
+        copyControlPoints = 127,
+        copyMotionTransforms = 56,
+        sumWords = 179,
+        sumWordsOfBlocks = 180,
+        addBlockSums = 181,
+
+        // One of each for every layout that tools read.
+        beginExport = 30,
+        writeExportSizes = 36,
+        endOfExports = 42,
+    };
+};
+
 // ---- Geometry
 /// One for each geometry, in the order of the application's descriptor.
 struct BVHGeometryRecord {

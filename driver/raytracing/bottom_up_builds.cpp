@@ -8,8 +8,6 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint32_t buildOne = 69;    ///< and the next two, by how widely it counts
-constexpr std::uint32_t buildGroup = 72;  ///< the same
 constexpr std::uint32_t writeMetadata = 75, writeNodes = 76;
 
 const BVHSmallBuildParams& paramsOf(const SmallBuild& build) {
@@ -39,7 +37,8 @@ void encodeOneByOne(BuilderStream& stream, std::span<const SmallBuild> builds) {
         if (&build != builds.data()) stream.encoder.nextVirtualSubstream();
         pairTriangles(stream, build);
         stream.bind(paramsSlot, build.params);
-        stream.runThreadgroups(buildOne + paramsOf(build).indexWidthClass, 1, 512);
+        stream.runThreadgroups(BuilderKernels::buildSmall + paramsOf(build).indexWidthClass, 1,
+                               512);
         finish(stream, build);
     }
 }
@@ -68,7 +67,7 @@ void encodeBuildSmallBVHs(BuilderStream& stream, std::span<const SmallBuild> bui
     }
     stream.bindValue(paramsSlot,
                      BVHGroupedBuild{table.gpuAddress, std::uint32_t(builds.size()), 0});
-    stream.runThreadgroups(buildGroup + group, builds.size(), 512);
+    stream.runThreadgroups(BuilderKernels::buildSmallGroup + group, builds.size(), 512);
     for (const auto& build : builds) {
         encoder.nextVirtualSubstream();
         encoder.waitForVirtualSubstream(together);
@@ -123,7 +122,8 @@ void encodeBuildMediumBVH(BuilderStream& stream, const MediumBuild& build) {
     pairTriangles(stream, build);
     stream.bind(paramsSlot, build.params);
     const bool bySurface = bins && !sorts;
-    stream.runThreadgroups(77, bySurface ? std::max(divideUp(count, 1024), 4u) : 4, 32);
+    stream.runThreadgroups(BuilderKernels::beginMediumBuild,
+                           bySurface ? std::max(divideUp(count, 1024), 4u) : 4, 32);
     stream.runThreads(79, roundUp<std::uint64_t>(count, 256), 256);
     if (bySurface) {
         stream.runThreads(91, roundUp<std::uint64_t>(count, 1024), 1024);
@@ -148,7 +148,7 @@ void encodeBuildMediumBVH(BuilderStream& stream, const MediumBuild& build) {
         }
     }
     fromMemory(78, sizeOfPartitionTrees);
-    fromMemory(buildOne + params.indexWidthClass, sizeOfTopTree);
+    fromMemory(BuilderKernels::buildSmall + params.indexWidthClass, sizeOfTopTree);
     fromMemory(85, sizeOfJoins);
     finish(stream, build);
 }

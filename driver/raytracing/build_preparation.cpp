@@ -84,7 +84,7 @@ void encodeTrianglePairingForBvh(BuilderStream& stream, const BVHDescriptor& d,
 
 void encodeCopyPPD(BuilderStream& stream, const BVHDescriptor& d, const BuilderBuffer& resources,
                    const BuilderBuffer& destination) {
-    constexpr std::uint32_t copyAll = 128, mostThreads = 1024;
+    constexpr std::uint32_t mostThreads = 1024;
     constexpr std::uint64_t largeElement = 257;
     constexpr std::uint32_t fewGeometries = 16;
     const auto noOffset = stream.allocateInline(sizeof(std::uint64_t), false).gpuAddress;
@@ -106,12 +106,10 @@ void encodeCopyPPD(BuilderStream& stream, const BVHDescriptor& d, const BuilderB
     stream.bind(recordSlot, resources);
     const auto threads =
         std::clamp(roundUp(d.maxGeometryPrimitiveCount, simdGroup), simdGroup, mostThreads);
-    stream.runThreadgroups(copyAll, d.geometryCount, threads);
+    stream.runThreadgroups(BuilderKernels::copyPrimitiveData, d.geometryCount, threads);
 }
 
 namespace {
-
-constexpr std::uint32_t copyStrided = 126;
 
 void bindStridedCopy(BuilderStream& stream, const StridedCopy& copy, std::uint64_t count,
                      std::uint32_t elementsPerThread) {
@@ -136,15 +134,15 @@ void encodeStridedCopy(BuilderStream& stream, const StridedCopy& copy) {
     if (copy.count == 0) return;
     const auto perThread = divideUp(copy.count, mostThreads);
     bindStridedCopy(stream, copy, stream.copyOf(copy.count).gpuAddress, std::uint32_t(perThread));
-    stream.runThreads(copyStrided, divideUp(copy.count, perThread), simdGroup);
+    stream.runThreads(BuilderKernels::copyStrided, divideUp(copy.count, perThread), simdGroup);
 }
 
 void encodeCountedStridedCopy(BuilderStream& stream, const StridedCopy& copy,
                               const BuilderStream::CountSource& count) {
     constexpr std::uint32_t one = 1;
     bindStridedCopy(stream, copy, count.address, one);
-    stream.dispatchWithIndirectThreadCountExtended(copyStrided, count, stream.copyOf(one, true),
-                                                   {});
+    stream.dispatchWithIndirectThreadCountExtended(BuilderKernels::copyStrided, count,
+                                                   stream.copyOf(one, true), {});
 }
 
 // ---- Sums
@@ -167,31 +165,30 @@ std::uint64_t threadsOfSum(std::uint32_t count) {
 void encodeSubPrefixSum(BuilderStream& stream, const BuilderBuffer& data,
                         const BuilderBuffer& blockSums, const BuilderBuffer& countSource,
                         std::uint32_t count) {
-    constexpr std::uint32_t sum = 179, sumAndKeepTotals = 180;
     bindSum(stream, data, blockSums, countSource, count);
-    stream.runThreads(blockSums.gpuAddress ? sumAndKeepTotals : sum, threadsOfSum(count),
-                      sumThreads);
+    stream.runThreads(
+        blockSums.gpuAddress ? BuilderKernels::sumWordsOfBlocks : BuilderKernels::sumWords,
+        threadsOfSum(count), sumThreads);
 }
 
 }  // namespace
 
 void encodePrefixSum(BuilderStream& stream, const BuilderBuffer& data, const BuilderBuffer& scratch,
                      const BuilderBuffer& countSource, std::uint32_t count) {
-    constexpr std::uint32_t addTotals = 181;
     if (count == 0) return;
     if (count <= sumBlock) return encodeSubPrefixSum(stream, data, {}, countSource, count);
     encodeSubPrefixSum(stream, data, scratch, countSource, count);
     const auto blocks = divideUp(count, sumBlock);
     encodePrefixSum(stream, scratch, scratch.from(blocks * sizeof(std::uint32_t)), {}, blocks);
     bindSum(stream, data, scratch, countSource, count);
-    stream.runThreads(addTotals, threadsOfSum(count) - sumThreads, sumThreads);
+    stream.runThreads(BuilderKernels::addBlockSums, threadsOfSum(count) - sumThreads, sumThreads);
 }
 
 // ---- Curves and instances in motion
 
 void encodeCopyControlPoints(BuilderStream& stream, const BVHDescriptor& d,
                              const BuilderBuffer& resources, const BuilderBuffer& destination) {
-    constexpr std::uint32_t copyControlPoints = 127, headerSlot = 11;
+    constexpr std::uint32_t headerSlot = 11;
     const auto keyframes = d.isMotion() ? d.motionKeyframeCount : 1;
     if (d.controlPointCount == 0) return;
     stream.bind(destinationSlot, destination);
@@ -202,12 +199,13 @@ void encodeCopyControlPoints(BuilderStream& stream, const BVHDescriptor& d,
     params.controlPointCount = d.controlPointCount;
     params.keyframeCount = keyframes;
     stream.bindValue(recordSlot, params);
-    stream.runThreads(copyControlPoints, ComputeSize{d.controlPointCount, keyframes, 1}, simdGroup);
+    stream.runThreads(BuilderKernels::copyControlPoints,
+                      ComputeSize{d.controlPointCount, keyframes, 1}, simdGroup);
 }
 
 void encodeCopyMotionTransforms(BuilderStream& stream, const BVHDescriptor& d,
                                 const BuilderBuffer& destination) {
-    constexpr std::uint32_t copyTransforms = 56, headerSlot = 11, paramsSlot = 16;
+    constexpr std::uint32_t headerSlot = 11, paramsSlot = 16;
     constexpr std::uint32_t matrixBytes = 48, componentBytes = 64;
     if (!d.isInstances() || !d.isMotion() || d.motionTransformCount == 0) return;
     MotionTransformParams params;
@@ -221,7 +219,7 @@ void encodeCopyMotionTransforms(BuilderStream& stream, const BVHDescriptor& d,
     stream.bind(destinationSlot, destination);
     stream.bind(headerSlot, destination.from(offsetof(BVHHeader, data)));
     stream.bindValue(paramsSlot, params);
-    stream.runThreads(copyTransforms, d.motionTransformCount, simdGroup);
+    stream.runThreads(BuilderKernels::copyMotionTransforms, d.motionTransformCount, simdGroup);
 }
 
 }  // namespace Zarn

@@ -114,7 +114,6 @@ void BuilderStream::trace(Event event, std::uint64_t first, std::uint64_t second
 void BuilderStream::dispatchWithIndirectThreadCountExtended(Kernel kernel, const CountSource& count,
                                                             const BuilderBuffer& elementsPerThread,
                                                             const ThreadRule& rule) {
-    constexpr std::uint32_t countThreads = 131;
     BVHThreadCount record;
     record.size = {{0, 1, 1}, {32, 1, 1}};
     record.hasElementsPerThread = elementsPerThread.gpuAddress != 0;
@@ -127,7 +126,7 @@ void BuilderStream::dispatchWithIndirectThreadCountExtended(Kernel kernel, const
     bind(3, elementsPerThread);
     bind(1, size.from(offsetof(BVHThreadCount, hasElementsPerThread)));
     bind(2, size);
-    runOnce(countThreads);
+    runOnce(BuilderKernels::countThreads);
     runFromMemory(kernel, size.gpuAddress);
 }
 

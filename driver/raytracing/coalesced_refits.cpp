@@ -103,7 +103,7 @@ void encodeCoalescedRefits(BuilderStream& stream, std::uint32_t kernel, const Tr
 
 void encodeTopDownRefits(BuilderStream& stream, std::span<const Refit* const> refits,
                          WaitList& waits) {
-    constexpr std::uint32_t refitWide = 115, refitNarrow = 117, threadsOfRoot = 8;
+    constexpr std::uint32_t refitNarrow = 117, threadsOfRoot = 8;
     const auto wide = firstWideRefitLevel(stream);
     std::uint32_t depth = 0;
     for (const auto* refit : refits) depth = std::max(depth, refit->descriptor.maxDepth);
@@ -117,11 +117,13 @@ void encodeTopDownRefits(BuilderStream& stream, std::span<const Refit* const> re
     const auto scratch =
         stream.BuilderBufferForPrivateAllocation(trees.count * sizeof(std::uint32_t), true);
     for (auto level = depth - 1; level > 0; --level) {
-        encodeCoalescedRefits(stream, level < wide ? refitWide : refitNarrow, trees, scratch,
-                              {CoalescedRefitLevel::nodes, level, wide, {simdGroup, simdGroup}});
+        encodeCoalescedRefits(
+            stream, level < wide ? BuilderKernels::refitWideLevelOfAll : refitNarrow, trees,
+            scratch, {CoalescedRefitLevel::nodes, level, wide, {simdGroup, simdGroup}});
     }
     stream.bindValue(paramsSlot, paramsOf(trees));
-    stream.runThreads(refitWide, trees.count * threadsOfRoot, threadsOfRoot);
+    stream.runThreads(BuilderKernels::refitWideLevelOfAll, trees.count * threadsOfRoot,
+                      threadsOfRoot);
 }
 
 void encodeBlockRefits(BuilderStream& stream, std::span<const Refit* const> refits,

@@ -118,7 +118,7 @@ namespace {
 
 /// Level by level, the deepest first; the GPU knows how many nodes each has.
 void encodeTopDownRefit(BuilderStream& stream, const Refit& refit) {
-    constexpr std::uint32_t levelSlot = 10, measureLevels = 132, refitWide = 116, refitNarrow = 118,
+    constexpr std::uint32_t levelSlot = 10, measureLevels = 132, refitNarrow = 118,
                             refitBlocks = 120;
     constexpr std::uint64_t levelTable = 120, firstLevel = 128;
     const bool forInstances = refit.descriptor.isInstances();
@@ -159,11 +159,12 @@ void encodeTopDownRefit(BuilderStream& stream, const Refit& refit) {
     }
     for (auto level = lastLevel; level > 0; --level) {
         stream.bindValue(levelSlot, level);
-        stream.runFromMemory({level < wide ? refitWide : refitNarrow, forInstances},
-                             sizeOf(level - 1));
+        stream.runFromMemory(
+            {level < wide ? BuilderKernels::refitWideLevel : refitNarrow, forInstances},
+            sizeOf(level - 1));
     }
     stream.bindValue(levelSlot, std::uint32_t(0));
-    stream.runThreadgroups({refitWide, forInstances}, 1, 8);
+    stream.runThreadgroups({BuilderKernels::refitWideLevel, forInstances}, 1, 8);
     if (refit.refitsBlocks) {
         stream.runFromMemory({refitBlocks, forInstances}, sizeOf(lastLevel));
     }
@@ -171,7 +172,7 @@ void encodeTopDownRefit(BuilderStream& stream, const Refit& refit) {
 
 /// Trees that grew from their leaves know in which order to go.
 void encodePLOCRefit(BuilderStream& stream, const Refit& refit) {
-    constexpr std::uint32_t measure = 96, refitNodes = 98, refitBlocks = 100;
+    constexpr std::uint32_t refitNodes = 98, refitBlocks = 100;
     constexpr std::uint32_t mostThreads = 1024, partSlot = 11;
     const auto& d = refit.descriptor;
     const bool forInstances = d.isInstances(), isMedium = d.builderKind == BVHBuilderKind::medium;
@@ -189,7 +190,8 @@ void encodePLOCRefit(BuilderStream& stream, const Refit& refit) {
     const auto sizeOf = [&](std::uint32_t part) { return sizes + part * sizeof(BVHLaunchSize); };
     stream.bindValue(8, record);
     stream.bindAddress(9, sizes);
-    stream.runThreadgroups({measure, forInstances}, refit.refitsBlocks ? 2 : 1, 1);
+    stream.runThreadgroups({BuilderKernels::measureRefit, forInstances}, refit.refitsBlocks ? 2 : 1,
+                           1);
     stream.bindValue(partSlot, std::uint32_t(isMedium));
     stream.runFromMemory({refitNodes, forInstances}, sizeOf(0));
     if (refit.refitsBlocks) stream.runFromMemory({refitBlocks, forInstances}, sizeOf(1));

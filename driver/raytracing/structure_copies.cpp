@@ -9,7 +9,6 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint32_t copyOne = 123;
 constexpr std::uint32_t copySlot = 12, serializeSlot = 21;
 constexpr std::uint32_t numBytesPerThread = 16;
 constexpr std::uint32_t threadsPerBlock = 32;
@@ -41,8 +40,8 @@ void runCopy(BuilderStream& stream, const CopyParams& params) {
     stream.bindValue(copySlot, params);
     stream.bind(16, perThread);
     stream.dispatchWithIndirectThreadCountExtended(
-        copyOne, {params.source.address + offsetof(BVHHeader, usedSize), 8}, perThread,
-        {numBytesPerThread, 0, 1});
+        BuilderKernels::copyStructure, {params.source.address + offsetof(BVHHeader, usedSize), 8},
+        perThread, {numBytesPerThread, 0, 1});
 }
 
 }  // namespace
@@ -53,7 +52,6 @@ bool isCopyable(const DeferredBatch::Copy& copy) { return blocksOf(copy) < mostB
 
 /// Many are copied in blocks by one launch, as far as their blocks can be counted.
 void encodeCopies(BuilderStream& stream, std::span<const DeferredBatch::Copy> copies) {
-    constexpr std::uint32_t copyAll = 124;
     if (copies.size() == 1) {
         traceCopy(stream, copies.front());
         return runCopy(stream, paramsOf(copies.front()));
@@ -79,21 +77,20 @@ void encodeCopies(BuilderStream& stream, std::span<const DeferredBatch::Copy> co
         stream.bind(copySlot, params.from(first * sizeof(CopyParams)));
         stream.bind(13, firstBlocks.from(first * sizeof(std::uint32_t)));
         stream.bindValue(14, std::uint32_t(next - first));
-        stream.runThreadgroups(copyAll, blocks, threadsPerBlock);
+        stream.runThreadgroups(BuilderKernels::copyStructures, blocks, threadsPerBlock);
         first = next;
     }
 }
 
 void encodeCopyAndCompact(BuilderStream& stream, const DeferredBatch::Copy& copy) {
-    constexpr std::uint32_t prepare = 58, copyCompacted = 57;
     traceCopy(stream, copy);
     CopyAndCompactParams params;
     params.copy = paramsOf(copy);
     params.compacts = 1;
     const auto record = stream.copyOf(params, true);
     stream.bind(copySlot, record);
-    stream.runThreadgroups(prepare, 1, 256);
-    stream.runFromMemory(copyCompacted,
+    stream.runThreadgroups(BuilderKernels::prepareCompaction, 1, 256);
+    stream.runFromMemory(BuilderKernels::copyCompacted,
                          record.gpuAddress + offsetof(CopyAndCompactParams, copySize));
 }
 
@@ -109,12 +106,12 @@ std::uint64_t newCompactedSizeParams(BuilderStream& stream,
 }
 
 void encodeWriteCompactedSizes(BuilderStream& stream, std::span<const std::uint64_t> records) {
-    constexpr std::uint32_t writeSizes = 59;
     if (records.empty()) return;
     const auto table = stream.BuilderBufferForPrivateAllocation(records.size_bytes(), false);
     std::memcpy(table.cpuAddress, records.data(), records.size_bytes());
     stream.bind(0, table);
-    stream.runThreadgroups(writeSizes, records.size(), stream.generation == 1 ? 64 : 1);
+    stream.runThreadgroups(BuilderKernels::writeCompactedSizes, records.size(),
+                           stream.generation == 1 ? 64 : 1);
 }
 
 // ---- Questions
@@ -145,26 +142,26 @@ void ask(BuilderStream& stream, std::uint32_t kernel, std::uint64_t subject,
 void encodeSerializedSize(BuilderStream& stream,
                           const GantrelTellanAccelerationStructure& structure,
                           std::uint64_t destination) {
-    ask(stream, 175, structure.gpuAddress() + offsetof(BVHHeader, version), destination);
+    ask(stream, BuilderKernels::writeSerializedSize,
+        structure.gpuAddress() + offsetof(BVHHeader, version), destination);
 }
 
 void encodeDeserializedSize(BuilderStream& stream, std::uint64_t serialized,
                             std::uint64_t destination) {
-    ask(stream, 176, serialized, destination);
+    ask(stream, BuilderKernels::writeDeserializedSize, serialized, destination);
 }
 
 void encodeTraversalDepth(BuilderStream& stream,
                           const GantrelTellanAccelerationStructure& structure,
                           std::uint64_t destination) {
-    ask(stream, 55, structure.gpuAddress(), destination);
+    ask(stream, BuilderKernels::writeTraversalDepth, structure.gpuAddress(), destination);
 }
 
 void encodeSerializationData(BuilderStream& stream,
                              const GantrelTellanAccelerationStructure& structure,
                              std::uint64_t destination) {
-    constexpr std::uint32_t writeData = 178;
     stream.bindValue(serializeSlot, serializeParams(stream, structure, destination));
-    stream.runThreads(writeData, 1, 1);
+    stream.runThreads(BuilderKernels::writeSerializationData, 1, 1);
 }
 
 // ---- Serialized structures
@@ -191,26 +188,24 @@ BuilderBuffer newPlaces(BuilderStream& stream, const GantrelInstancedStructures*
 
 void encodeSerialize(BuilderStream& stream, const GantrelTellanAccelerationStructure& structure,
                      const GantrelInstancedStructures* children, const BuilderBuffer& destination) {
-    constexpr std::uint32_t countInstances = 174, writeHeader = 177, nameChildren = 122;
     const auto record =
         stream.copyOf(serializeParams(stream, structure, destination.gpuAddress), true);
     stream.bind(serializeSlot, record);
-    stream.runThreads(countInstances, 1, 1);
+    stream.runThreads(BuilderKernels::countInstances, 1, 1);
     const auto body = destination.from(sizeof(SerializedHeader));
     runCopy(stream, {bytesOf(structure), {body.gpuAddress, body.length}, 0});
     stream.bind(serializeSlot, record);
-    stream.runThreads(writeHeader, 1, 1);
+    stream.runThreads(BuilderKernels::writeSerializedHeader, 1, 1);
     const auto places = newPlaces(stream, children).gpuAddress;
     std::memcpy(record.cpuAddress + offsetof(SerializeParams, places), &places, sizeof places);
     stream.dispatchWithIndirectThreadCountExtended(
-        nameChildren,
+        BuilderKernels::nameChildren,
         {record.gpuAddress + offsetof(SerializeParams, instanceCount), 4, record.resource}, {}, {});
 }
 
 void encodeDeserialize(BuilderStream& stream, const GantrelTellanAccelerationStructure& structure,
                        const GantrelInstancedStructures* children,
                        const BuilderBuffer& serialized) {
-    constexpr std::uint32_t load = 121, connectChildren = 28;
     constexpr std::uint32_t destinationSlot = 5, paramsSlot = 15, countSlot = 19;
     DeserializeParams params;
     params.identifier = structure.accelerationStructureUniqueIdentifier();
@@ -226,7 +221,7 @@ void encodeDeserialize(BuilderStream& stream, const GantrelTellanAccelerationStr
     stream.bindValue(paramsSlot, params);
     stream.bind(countSlot, count);
     stream.dispatchWithIndirectThreadCountExtended(
-        load,
+        BuilderKernels::loadSerialized,
         {serialized.gpuAddress + offsetof(SerializedHeader, structureSize), 8, serialized.resource},
         {}, {1, 1, 1});  // also for a size of 0, which is found to be wrong
     if (!children) return;
@@ -247,7 +242,7 @@ void encodeDeserialize(BuilderStream& stream, const GantrelTellanAccelerationStr
     stream.bind(17, indices);
     stream.bind(18, addresses);
     stream.bindAddress(destinationSlot, structure.gpuAddress());
-    stream.dispatchWithIndirectThreadCountExtended(connectChildren,
+    stream.dispatchWithIndirectThreadCountExtended(BuilderKernels::connectChildren,
                                                    {count.gpuAddress, 4, count.resource}, {}, {});
 }
 

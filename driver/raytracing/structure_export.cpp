@@ -13,7 +13,7 @@ std::uint32_t layoutOf(std::uint64_t version) {
 
 /// Level by level; the kernels count what is below the one they are at.
 void encodeNodes(BuilderStream& stream, std::uint64_t version, const BuilderBuffer& counters) {
-    constexpr std::uint32_t rounds = 31, writeFirst = 30, writeLeaves = 46;
+    constexpr std::uint32_t rounds = 31, writeLeaves = 46;
     enum Counter : std::uint32_t { ofNodes = 8, ofChildren = 16, ofLeaves = 20, ofInstances = 44 };
     const auto counted = [&](std::uint32_t kernel, Counter count) {
         stream.dispatchWithIndirectThreadCountExtended(
@@ -23,7 +23,7 @@ void encodeNodes(BuilderStream& stream, std::uint64_t version, const BuilderBuff
         stream.runOnce(43);
         stream.runOnce(44);
     };
-    stream.runOnce(writeFirst + layoutOf(version));
+    stream.runOnce(BuilderKernels::beginExport + layoutOf(version));
     endLevel();
     for (std::uint32_t i = 0; i < rounds; ++i) {
         stream.bindValue(versionSlot, version);
@@ -69,10 +69,9 @@ void encodeStoredData(BuilderStream& stream, std::uint64_t structure, const Stor
 void encodeWriteGenericSizes(BuilderStream& stream,
                              const GantrelTellanAccelerationStructure& structure,
                              std::uint64_t version, std::uint64_t destination) {
-    constexpr std::uint32_t writeSizes = 36;
     stream.bindAddress(0, structure.gpuAddress());
     stream.bindAddress(1, destination);
-    stream.runOnce(writeSizes + layoutOf(version));
+    stream.runOnce(BuilderKernels::writeExportSizes + layoutOf(version));
 }
 
 void encodeWriteGenericBVHStructures(BuilderStream& stream,

@@ -215,7 +215,7 @@ std::uint32_t iterationCount(const BVHDescriptor& d) {
 }
 
 void encodeTopDownBuild(BuilderStream& stream, const TopDownBuild& build) {
-    constexpr std::uint32_t clearNodes = 152, begin = 151;
+    constexpr std::uint32_t begin = 151;
     const auto& d = build.descriptor;
     encodeSetup(stream, build);
     encodeInstances(stream, build);
@@ -226,7 +226,8 @@ void encodeTopDownBuild(BuilderStream& stream, const TopDownBuild& build) {
     const auto simdGroups = singlePassThreadgroupSize / simdGroup;
     for (const auto slot : {2, 3}) stream.setThreadgroupMemoryLength(4 * simdGroups, slot);
     stream.bindValue(settingsSlot, settings);
-    stream.runThreads(clearNodes, d.maxInnerNodeCount() * BVHDescriptor::treeWidth, simdGroup);
+    stream.runThreads(BuilderKernels::clearNodes, d.maxInnerNodeCount() * BVHDescriptor::treeWidth,
+                      simdGroup);
     encodePrimitives(stream, d);
     for (const auto slot : {0, 1}) stream.setThreadgroupMemoryLength(128, slot);
     stream.runThreadgroups(begin, 1, 64);

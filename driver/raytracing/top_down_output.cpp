@@ -1,5 +1,6 @@
 /// Makes the structure out of the tree that a top-down build has found.
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "driver/common/bits.h"
@@ -21,7 +22,7 @@ void encodeBuildSAHAwareBVH8(BuilderStream& stream, const TopDownBuild& build) {
         stream.runFromMemory(kernel, params.launchSizes.address + size * sizeof(BVHLaunchSize));
     };
     stream.bind(paramsSlot, build.output);
-    stream.runThreads(60, simdGroup, simdGroup);
+    stream.runThreads(BuilderKernels::beginWideBuild, simdGroup, simdGroup);
     const auto scores = params.scoresInManyGroups ? iterationCount(d) : 1;
     for (std::uint32_t i = 0; i < scores; ++i) run(171, 0);
     if (params.buildsInManyGroups) {
@@ -48,17 +49,20 @@ void encodeBuildSAHAwareBVH8(BuilderStream& stream, const TopDownBuild& build) {
 namespace {
 
 struct OutputKernels {
-    std::uint32_t start, levels[3], leaves, moreLeaves;
+    std::uint32_t start;
+    std::array<std::uint32_t, 3> levels;
+    std::uint32_t leaves, moreLeaves;
     std::uint32_t leavesPerGroup = 1;  ///< of the last one
 };
 
 OutputKernels kernelsOf(const BVHDescriptor& d) {
     const bool isMoving = d.isMotion();
-    OutputKernels kernels{23, {24, 26, 27}, 2, 0};
-    if (isMoving) std::copy_n(std::array{112u, 113u, 114u}.data(), 3, kernels.levels);
+    using K = BuilderKernels;
+    OutputKernels kernels{K::beginOutput, {24, 26, K::endOutputLevel}, 2, 0};
+    if (isMoving) kernels.levels = {112, 113, K::endOutputLevelInMotion};
     if (d.isInstances()) {
         constexpr std::uint32_t leaves[] = {9, 10, 12, 11, 13}, afterComponents = 2;
-        if (isMoving) kernels.start = 111;
+        if (isMoving) kernels.start = K::beginOutputInMotion;
         if (d.instanceDescriptorType < std::size(leaves)) {
             kernels.leaves = leaves[d.instanceDescriptorType];
         }

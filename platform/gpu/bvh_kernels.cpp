@@ -438,54 +438,57 @@ void refuseExport(Launch& launch) {
 }
 
 std::vector<BVHKernel> workingKernels() {
+    using K = BuilderKernels;
     return {
-        {131, {0, 1, 2, 3}, countThreads},
+        {K::countThreads, {0, 1, 2, 3}, countThreads},
 
-        {69, {paramsSlot, structuresSlot}, buildOne},
-        {70, {paramsSlot, structuresSlot}, buildOne},
-        {71, {paramsSlot, structuresSlot}, buildOne},
-        {72, {paramsSlot, structuresSlot}, buildGroup},
-        {73, {paramsSlot, structuresSlot}, buildGroup},
-        {74, {paramsSlot, structuresSlot}, buildGroup},
-        {77, {paramsSlot, structuresSlot}, buildOne},
-        {152, {0}, skipCuts},
-        {60, {paramsSlot, structuresSlot}, buildWide},
-        {23, {formatSlot}, skipLevels},
-        {111, {formatSlot}, skipLevels},
-        {27,
+        {K::buildSmall, {paramsSlot, structuresSlot}, buildOne},
+        {K::buildSmall + 1, {paramsSlot, structuresSlot}, buildOne},
+        {K::buildSmall + 2, {paramsSlot, structuresSlot}, buildOne},
+        {K::buildSmallGroup, {paramsSlot, structuresSlot}, buildGroup},
+        {K::buildSmallGroup + 1, {paramsSlot, structuresSlot}, buildGroup},
+        {K::buildSmallGroup + 2, {paramsSlot, structuresSlot}, buildGroup},
+        {K::beginMediumBuild, {paramsSlot, structuresSlot}, buildOne},
+        {K::clearNodes, {0}, skipCuts},
+        {K::beginWideBuild, {paramsSlot, structuresSlot}, buildWide},
+        {K::beginOutput, {formatSlot}, skipLevels},
+        {K::beginOutputInMotion, {formatSlot}, skipLevels},
+        {K::endOutputLevel,
          {destinationSlot, formatSlot, paramsSlot, levelsSlot, structuresSlot},
          buildHardwareFormat},
-        {114,
+        {K::endOutputLevelInMotion,
          {destinationSlot, formatSlot, paramsSlot, levelsSlot, structuresSlot},
          buildHardwareFormat},
 
-        {96, {paramsSlot, structuresSlot}, refitOne},
-        {116, {paramsSlot, 10, structuresSlot}, refitLevel},
-        {115, {paramsSlot, structuresSlot}, refitLevelOfAll},
+        {K::measureRefit, {paramsSlot, structuresSlot}, refitOne},
+        {K::refitWideLevel, {paramsSlot, 10, structuresSlot}, refitLevel},
+        {K::refitWideLevelOfAll, {paramsSlot, structuresSlot}, refitLevelOfAll},
 
-        {123, {copySlot}, copyOne},
-        {124, {copySlot, 13, 14}, copyAll},
-        {58, {copySlot}, prepareCompaction},
-        {57, {copySlot}, copyCompacted},
-        {59, {0}, writeCompactedSizes},
+        {K::copyStructure, {copySlot}, copyOne},
+        {K::copyStructures, {copySlot, 13, 14}, copyAll},
+        {K::prepareCompaction, {copySlot}, prepareCompaction},
+        {K::copyCompacted, {copySlot}, copyCompacted},
+        {K::writeCompactedSizes, {0}, writeCompactedSizes},
 
-        {174, {serializeSlot}, countInstances},
-        {177, {serializeSlot}, writeSerializedHeader},
-        {122, {serializeSlot}, nameChildrenByPlace},
-        {175, {0, 1}, writeSerializedSize},
-        {176, {0, 1}, writeDeserializedSize},
-        {178, {serializeSlot}, writeSerializationData},
-        {55, {0, 1}, writeTraversalDepth},
-        {121, {destinationSlot, copySlot, deserializeSlot, instanceCountSlot}, loadSerialized},
-        {28, {destinationSlot, deserializeSlot, 17, 18}, connectChildren},
+        {K::countInstances, {serializeSlot}, countInstances},
+        {K::writeSerializedHeader, {serializeSlot}, writeSerializedHeader},
+        {K::nameChildren, {serializeSlot}, nameChildrenByPlace},
+        {K::writeSerializedSize, {0, 1}, writeSerializedSize},
+        {K::writeDeserializedSize, {0, 1}, writeDeserializedSize},
+        {K::writeSerializationData, {serializeSlot}, writeSerializationData},
+        {K::writeTraversalDepth, {0, 1}, writeTraversalDepth},
+        {K::loadSerialized,
+         {destinationSlot, copySlot, deserializeSlot, instanceCountSlot},
+         loadSerialized},
+        {K::connectChildren, {destinationSlot, deserializeSlot, 17, 18}, connectChildren},
 
-        {126, {copySlot}, copyStrided},
-        {128, {destinationSlot, copySlot}, copyPrimitiveData},
-        {127, {destinationSlot, offsetSlot, copySlot}, copyControlPoints},
-        {56, {destinationSlot, offsetSlot, 16}, copyMotionTransforms},
-        {179, {9, 11}, sumWords},
-        {180, {9, 10, 11}, sumWordsOfBlocks},
-        {181, {9, 10, 11}, addBlockSums},
+        {K::copyStrided, {copySlot}, copyStrided},
+        {K::copyPrimitiveData, {destinationSlot, copySlot}, copyPrimitiveData},
+        {K::copyControlPoints, {destinationSlot, offsetSlot, copySlot}, copyControlPoints},
+        {K::copyMotionTransforms, {destinationSlot, offsetSlot, 16}, copyMotionTransforms},
+        {K::sumWords, {9, 11}, sumWords},
+        {K::sumWordsOfBlocks, {9, 10, 11}, sumWordsOfBlocks},
+        {K::addBlockSums, {9, 10, 11}, addBlockSums},
     };
 }
 
@@ -494,8 +497,8 @@ std::vector<BVHKernel> workingKernels() {
 std::span<const BVHKernel> bvhKernels() {
     static const auto kernels = [] {
         auto kernels = workingKernels();
-        constexpr std::uint32_t firstExport = 30, lastExport = 41;
-        for (auto number = firstExport; number <= lastExport; ++number) {
+        for (std::uint32_t number = BuilderKernels::beginExport;
+             number < BuilderKernels::endOfExports; ++number) {
             kernels.push_back({number, {}, refuseExport});
         }
         return kernels;
