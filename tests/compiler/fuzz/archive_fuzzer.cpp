@@ -5,7 +5,7 @@
 #include <fstream>
 
 #include "tests/compiler/fuzz/compiled_functions.h"
-#include "tests/fuzz_input.h"
+#include "tests/support/fuzz_input.h"
 
 namespace {
 

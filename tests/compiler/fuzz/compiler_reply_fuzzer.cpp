@@ -7,7 +7,7 @@
 #include "platform/tellan/tlq_compiler.h"
 #include "platform/tellan/tlq_struct_type.h"
 #include "tests/compiler/fuzz/compiled_functions.h"
-#include "tests/fuzz_input.h"
+#include "tests/support/fuzz_input.h"
 
 namespace {
 

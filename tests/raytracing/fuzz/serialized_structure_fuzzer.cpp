@@ -6,7 +6,7 @@
 #include "driver/hardware/bvh_records.h"
 #include "driver/raytracing/serialized_structure.h"
 #include "tests/device/new_device.h"
-#include "tests/fuzz_input.h"
+#include "tests/support/fuzz_input.h"
 
 namespace {
 
