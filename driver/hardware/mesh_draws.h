@@ -71,11 +71,13 @@ inline constexpr std::uint8_t meshDrawValue = 118;
 /// Streams keep that much free at the end of their blocks. `saveBlocks`: of the GPU's tiling half.
 constexpr std::uint32_t streamReserve(std::uint32_t saveBlocks) { return 256 * saveBlocks + 128; }
 
-/// A block of memory holds one group, and the address of the next.
+/// A block of memory holds one group, and at its end the address of the next.
+inline constexpr std::uint32_t meshDrawBlockBytes = 32768, meshDrawBlockEnd = 8;
 constexpr std::uint32_t meshDrawsOfGroup(std::uint32_t saveBlocks) {
-    constexpr std::uint32_t blockBytes = 32768, tail = 8, together = 32;
-    const auto reserve = std::max(streamReserve(saveBlocks), 512u);
-    return (blockBytes - tail - reserve) / (together * sizeof(MeshDrawRecord)) * together;
+    constexpr std::uint32_t together = 32;
+    const auto room =
+        meshDrawBlockBytes - meshDrawBlockEnd - std::max(streamReserve(saveBlocks), 512u);
+    return room / (together * sizeof(MeshDrawRecord)) * together;
 }
 
 }  // namespace Zarn

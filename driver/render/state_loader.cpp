@@ -65,10 +65,10 @@ DataBufferConfigurations renderDataBufferConfigs(const ZarnGPUCoreConfig& cores)
     pools[poolPrimitiveState] = pools[pool31] = {8192, link, 0, usagePrimitives};
 
     // A block ends with the group of draws in it.
-    constexpr std::uint32_t blockBytes = 32768, tail = 8;
     const auto group = std::uint32_t(
         meshDrawsOfGroup(cores.tilingSaveBlocks) * sizeof(MeshDrawRecord) + sizeof(std::uint64_t));
-    pools[poolMeshDraws] = {group, blockBytes - tail - group, tail, usage};
+    pools[poolMeshDraws] = {group, meshDrawBlockBytes - meshDrawBlockEnd - group, meshDrawBlockEnd,
+                            usage};
     return pools;
 }
 
