@@ -29,9 +29,6 @@ constexpr std::array<std::uint32_t, 6> noStageInRegion{};
 /// Pools, programs and data buffers: what work may need beside its bindings.
 constexpr std::uint64_t otherResources = 32;
 
-/// Entries in the list of a record, at most.
-constexpr std::uint64_t partsOfAResource = 4;
-
 /// Threadgroups that a core takes at once. Command buffers that others may overtake take fewer.
 constexpr std::uint32_t fullBudget = 96, smallBudget = 16, lowestPriority = 2;
 std::uint32_t threadgroupBudget(const CommandBuffer& commandBuffer) {
@@ -705,13 +702,13 @@ void ComputeContext::useResource(GantrelTellanResource& resource, std::uint32_t 
 }
 
 void ComputeContext::declareResource(GantrelTellanResource& resource, std::uint32_t usage) {
-    makeRoom(partsOfAResource);
+    makeRoom(ContextCommon::partsOfAResource);
     _declared.use(common, resource, usage, usage);
     track(resource, usage);
 }
 
 void ComputeContext::declareHeap(_TLQAllocation& heap) {
-    makeRoom(partsOfAResource);
+    makeRoom(ContextCommon::partsOfAResource);
     _declared.useHeap(common, heap, resourceUsageRead);
     heap.enumResources([this](const auto& resource) { track(resource, resourceUsageRead); });
 }
@@ -719,12 +716,12 @@ void ComputeContext::declareHeap(_TLQAllocation& heap) {
 /// Its members are resident, and no more: the kernel does not order records by them either, so that
 /// is up to the application, whether encoders are joined or not.
 void ComputeContext::declareResidencySet(GantrelTellanResidencySet& set) {
-    makeRoom(partsOfAResource);
+    makeRoom(ContextCommon::partsOfAResource);
     _declared.useResidencySet(common, set, resourceUsageRead);
 }
 
 void ComputeContext::useForTask(GantrelTellanResource& resource, std::uint32_t usage) {
-    makeRoom(partsOfAResource);
+    makeRoom(ContextCommon::partsOfAResource);
     _task.use(common, resource, usage, usage);
     track(resource, usage);
 }

@@ -200,9 +200,8 @@ std::uint32_t heapUsageIn(std::uint64_t stages) {
 /// A list that is full drops the whole record, so the pass goes on in a new one before. When what
 /// was declared so far fills that one too, nothing helps.
 Zarn::DeclaredResources& withRoom(Zarn::RenderContext& pass) {
-    constexpr std::uint64_t partsOfAResource = 4;
     const auto& list = *pass.common.storage.resourceList;
-    if (list.room() < partsOfAResource && !list.refused()) {
+    if (list.room() < Zarn::ContextCommon::partsOfAResource && !list.refused()) {
         pass.restartRenderPass(Zarn::RenderContext::splitByResources);
     }
     return pass.declared;

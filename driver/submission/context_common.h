@@ -68,6 +68,8 @@ public:
 
     // ---- Resources. `usage` is what the residency list says, `groupUsage` what counts for groups.
 
+    /// Entries in the list of a record, at most.
+    static constexpr std::uint64_t partsOfAResource = 4;
     void useResourceCommon(GantrelTellanResource& resource, std::uint32_t usage,
                            std::uint32_t groupUsage);
     /// For what is bound to a slot whose resource groups are followed.
