@@ -169,13 +169,13 @@ std::shared_ptr<const FramebufferLinkage> FramebufferLinkage::make(
 bool FramebufferLinkage::add(const FragmentProgramVariant& program,
                              const FramebufferFunction& function, unsigned target,
                              std::string& error) {
-    constexpr unsigned unitsOfTarget = 4;
+    const auto shift = CorvicDrawBuffer::mostUnits * target;
     auto& device = program.device;
     const auto library = device.shaderFactory->framebufferFunctions.getStatelessPSODynamicLibrary(
         device, function, error);
     if (!library.code) return false;
-    targetsRead |= library.unitsRead << unitsOfTarget * target;
-    targetsWritten |= library.unitsWritten << unitsOfTarget * target;
+    targetsRead |= library.unitsRead << shift;
+    targetsWritten |= library.unitsWritten << shift;
     if (program.statelessPSO) {
         const bool reads = function.access.get<FramebufferAccessWord::Reads>();
         functions[2 * target + !reads] = {library.code, function.name()};

@@ -12,7 +12,7 @@ namespace Zarn {
 /// One render target.
 struct CorvicDrawBuffer : Word<CorvicDrawBuffer> {
     struct SourceFormat : Field<0, 5> {};  ///< of the pixel back end
-    struct Components : Field<5, 3> {};    ///< units of tile memory that it takes, up to 4
+    struct Components : Field<5, 3> {};    ///< units of tile memory that it takes
     struct GammaCorrection : Flag<8> {};
     struct Swizzle : Field<9, 3> {};
     struct PartitionOffset : Field<12, 8> {};  ///< in the tile memory of a sample
@@ -23,6 +23,8 @@ struct CorvicDrawBuffer : Word<CorvicDrawBuffer> {
                              KnownInTile, Slab, Packed>;
 
     static constexpr std::uint64_t openFormat = 23, openPartitionOffset = 0xFF;
+    /// What a program reads and writes is said in masks, with so many bits for each target.
+    static constexpr std::uint32_t mostUnits = 4;
 };
 
 /// All of them together.

@@ -10,7 +10,7 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint32_t mostUnits = 4;
+constexpr auto mostUnits = CorvicDrawBuffer::mostUnits;
 
 constexpr std::uint32_t lowBits(std::uint32_t count) { return (1u << count) - 1; }
 
@@ -180,7 +180,8 @@ std::uint32_t calculateBackgroundObjectBits(PassControlMaskType type,
     const auto reserved = type == PassControlMaskType::besideImageBlock ? imageBlockBits : 0;
     std::uint64_t written = 0;
     for (unsigned target = 0; target < state.targets.size(); ++target) {
-        if (filled >> target & 1) written |= std::uint64_t(lowBits(mostUnits)) << 4 * target;
+        if (filled >> target & 1)
+            written |= std::uint64_t(lowBits(mostUnits)) << mostUnits * target;
     }
     return zarnsGetShaderPassInfo(passMaskBits - reserved, state, 0, written).mask << reserved;
 }

@@ -154,13 +154,13 @@ void RenderState::setPipeline(const RenderPipeline& pipeline) {
 RasterStateWords RenderState::pipelineRaster() const {
     const auto* const open = _pipeline->framebuffer();
     if (!open || !open->isCompletedByPass()) return _pipeline->raster;
-    constexpr unsigned unitsOfTarget = 4;
+    constexpr auto bits = CorvicDrawBuffer::mostUnits;
     std::uint64_t read = 0, written = 0;
     for (unsigned output = 0; output < _attachments.size(); ++output) {
         if (_attachments[output] == noAttachment) continue;
         const auto move = [&](std::uint64_t units) {
-            constexpr std::uint64_t all = (1 << unitsOfTarget) - 1;
-            return (units >> unitsOfTarget * output & all) << unitsOfTarget * _attachments[output];
+            constexpr std::uint64_t all = (1 << bits) - 1;
+            return (units >> bits * output & all) << bits * _attachments[output];
         };
         read |= move(open->targetsRead);
         written |= move(open->targetsWritten);
