@@ -93,7 +93,7 @@ void addOpenTargets(Record& record, const RenderPipeline& pipeline) {
     record.flags.set<F::PassDecides>()
         .set<F::ReadsTargets>(rules.readsTargets)
         .set<F::Multisampled>(pipeline.sampleCount > 1)
-        .set<F::MayDiscard>(rules.mode == 1 || rules.mode == 2);
+        .set<F::MayDiscard>(rules.mayDiscard());
     record.targetsRead = open->targetsRead;
     record.targetsWritten = open->targetsWritten;
 }

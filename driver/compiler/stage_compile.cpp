@@ -111,8 +111,7 @@ const char* refusal(const VertexProgramVaryings*, const char*) { return nullptr;
 /// What only one stage counts.
 void countOfStage(const UserProgramVariant&, ZarnATelemetry&) {}
 void countOfStage(const FragmentProgramVariant& variant, ZarnATelemetry& telemetry) {
-    constexpr int replacesDepth = 2;
-    if (variant.passRules.mode == replacesDepth) telemetry.use(TelemetryFeature::ShaderDepthWrite);
+    if (variant.passRules.replacesDepth()) telemetry.use(TelemetryFeature::ShaderDepthWrite);
 }
 
 template <class Variant>

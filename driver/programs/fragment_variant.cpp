@@ -192,10 +192,9 @@ void FragmentProgramVariant::readInputs(const ProgramTables& tables) {
 
 void FragmentProgramVariant::readTargets(const ProgramTables& tables) {
     const auto masks = tables.loadRoot.table(RenderTable::targetMasks);
-    constexpr int replacesDepth = 2;
     constexpr std::uint8_t anyDepth = 3;
     depthQualifier =
-        passRules.mode == replacesDepth ? masks.u8(TargetMaskField::depthQualifier) : anyDepth;
+        passRules.replacesDepth() ? masks.u8(TargetMaskField::depthQualifier) : anyDepth;
     if (!statelessPSO) {
         targetsRead = masks.u32(TargetMaskField::read);
         targetsWritten = masks.u32(TargetMaskField::written);
@@ -232,7 +231,7 @@ void FragmentProgramVariant::readFigures(const CompiledProgram& program) {
     }
     const auto link = tables.loadRoot.table(RenderTable::fragmentLink);
     reflection = {link.flag(L::value5), passRules.mode != 0, link.flag(L::value6),
-                  passRules.mode == 2};
+                  passRules.replacesDepth()};
 }
 
 // ---- Tile functions

@@ -147,7 +147,7 @@ FragmentPassRules FragmentPassRules::read(const CompiledProgram& program) {
 }
 
 std::uint32_t FragmentPassRules::passType(bool needsSecondPass) const {
-    if (mode == 1 || mode == 2) return 2 + (readsTargets || needsSecondPass);
+    if (mayDiscard()) return 2 + (readsTargets || needsSecondPass);
     return mode == 0 && needsSecondPass;
 }
 

@@ -44,6 +44,9 @@ struct FragmentPassRules {
     bool readsTargets = false;
     bool selectsSampleMask = false, isOpaqueInTwoPasses = false, keepsTrianglesApart = false;
 
+    bool replacesDepth() const { return mode == 2; }
+    bool mayDiscard() const { return mode == 1 || replacesDepth(); }
+
     struct Words {
         RasterControl control;
         TagFlush flush;
