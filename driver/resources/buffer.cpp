@@ -158,11 +158,10 @@ bool ZarnBuffer::initSparse(GantrelTellanDevice* device, std::uint64_t length,
                             std::uint64_t alignment, std::uint64_t options,
                             std::uint64_t pointerTag, std::uint64_t pinnedGPUAddress,
                             std::uint64_t pageSize, std::uint64_t flags) {
-    constexpr std::uint64_t residencyBytesOfPage = 16;
     const auto page = device->sparseTileSizeInBytesForSparsePageSize(pageSize);
     return finish(GantrelTellanBuffer::initWithDevice(
         device, nullptr, length, alignment, options, length, pinnedGPUAddress, pointerTag, pageSize,
-        residencyBytesOfPage * Zarn::divideUp(length, page), withFlags(flags), {}));
+        Zarn::residencyBytesOfPage * Zarn::divideUp(length, page), withFlags(flags), {}));
 }
 
 bool ZarnBuffer::initWithAddressRanges(GantrelTellanDevice* device,

@@ -31,6 +31,9 @@ bool initBufferMemory(GantrelTellanBuffer& buffer, GantrelTellanDevice* device,
                       std::uint64_t options, bool isSuballocDisabled,
                       const GantrelResourceArgs& resourceInArgs,
                       const ZarnPinnedGPULocation* pinnedGPULocation = nullptr);
+/// For each page of a sparse buffer, behind its end: there lie the residency companions of textures
+/// in the buffer.
+inline constexpr std::uint64_t residencyBytesOfPage = 16;
 /// The words that encoders read of a buffer that has its memory.
 void fillBufferWords(GantrelTellanBuffer& buffer, GantrelResourceKind kind);
 

@@ -9,6 +9,7 @@
 #include "driver/common/trace_event.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/resources/buffer.h"
 #include "driver/resources/resource_heap.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/texture_binding.h"
@@ -317,9 +318,8 @@ bool ZarnFenworFamilyTexture::initWithBuffer(GantrelTellanBuffer* buffer,
     Zarn::TextureMemory memory{
         .cpu = _res.virtualAddress, .gpu = _res.baseAddress, .size = room - offset};
     if (pageBytes != 0 && bytesPerRow != 0) {
-        constexpr std::uint64_t residencyBytesOfPage = 16;
         memory.gpuResidency = buffer->gpuAddress() + Zarn::roundUp(buffer->length(), pageBytes) +
-                              offset / pageBytes * residencyBytesOfPage;
+                              offset / pageBytes * Zarn::residencyBytesOfPage;
     }
     if (!Zarn::bindTexture(*_impl, memory)) return false;
     initializeMetadata();
