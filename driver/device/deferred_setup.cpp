@@ -81,12 +81,11 @@ std::uint64_t cacheablePools() {
 }
 
 GantrelResourceArgs poolArgs(std::uint32_t pool, std::uint64_t bytes, bool cacheable) {
-    constexpr std::uint32_t uncached = 0x400, executable = 0x8000;
     GantrelResourceArgs args;
-    args.cacheMode = cacheable || pool == poolRecordedLaunches ? 0 : uncached;
+    args.cacheMode = cacheable || pool == poolRecordedLaunches ? 0 : args.uncached;
     args.word8 = 0x100010000 | std::uint16_t(bytes);
     args.word16 = 0x1000101;
-    args.executable = isExecuted(pool) ? executable : 0;
+    args.executable = isExecuted(pool) ? args.isExecutable : 0;
     args.coreMode = coreMode(pool);
     args.length = bytes;
     args.flags = poolFlags(pool);

@@ -399,7 +399,7 @@ bool ZarnFenworFamilyIndirectCommandBuffer::initWithDevice(
 
     const bool executable = !(options & TLQResourceOptionsNotExecutable);
     GantrelResourceArgs arguments;
-    arguments.executable = executable ? 0x8000 : 0;
+    arguments.executable = executable ? arguments.isExecutable : 0;
     arguments.flags = executable ? 0x48000000 : 0;
     _buffer = platform::make<ZarnFenworFamilyBuffer>();
     // The CPU writes the commands, whatever the storage mode.

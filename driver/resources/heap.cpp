@@ -184,7 +184,7 @@ Heap::Chunk& Heap::addChunk(std::uint64_t blockBytes) {
     }
     GantrelResourceArgs args;
     args.length = large ? roundUp(guard + blockBytes, largeUnit) : _chunkBytes;
-    args.executable = _configuration.executable ? 0x8000 : 0;
+    args.executable = _configuration.executable ? args.isExecutable : 0;
 
     auto chunk = std::make_unique<Chunk>();
     chunk->resource = platform::make<GantrelTellanResource>();

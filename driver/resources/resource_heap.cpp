@@ -31,9 +31,8 @@ std::uint64_t heapOptions(const TLQHeapDescriptor& descriptor, std::uint64_t sto
 bool ZarnFenworFamilyHeap::initWithDevice(ZarnFenworFamilyDevice* device,
                                           TLQHeapDescriptor* descriptor) {
     if (!descriptor->validateWithDevice(device)) return false;
-    constexpr std::uint32_t uncached = 0x400;
     GantrelResourceArgs args;
-    args.cacheMode = descriptor->cpuCacheMode() != 0 ? uncached : 0;
+    args.cacheMode = descriptor->cpuCacheMode() != 0 ? args.uncached : 0;
     args.word8 = 0x100010001;
     args.word16 = 0x1000101;
     args.pinnedAddress = descriptor->pinnedGPUAddress;

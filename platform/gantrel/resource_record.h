@@ -72,9 +72,12 @@ struct GantrelResourceRecord : GantrelResourceWords {
 struct GantrelResourceArgs {
     std::uint32_t word0 = 0;
     std::uint32_t cacheMode = 0;
+    static constexpr std::uint32_t uncached = 0x400;
     std::uint64_t word8 = 0;
     std::uint32_t word16 = 0;
-    std::uint32_t executable = 0;  ///< 0x8000: the GPU runs something from this memory
+    std::uint32_t executable = 0;
+    /// The GPU runs something from this memory.
+    static constexpr std::uint32_t isExecutable = 0x8000;
     std::uint64_t coreMode = 0;
     std::uint64_t pinnedAddress = 0;  ///< 0: anywhere
     std::uint64_t unroundedSize = 0;
