@@ -201,9 +201,8 @@ ZarnFastRenderCommandRec& renderOnce(ContextCommon& common, Framebuffer& framebu
                                        framebuffer.geometry.sampleCount > 1);
     spill.encode(body.common.spill, common.device.compiler->utilityPrograms.utility);
 
-    constexpr std::uint64_t visibility = 0x100000;
     body.common.control = PixelControl{}.raw();
-    body.common.visibilityControl = visibility;
+    body.common.visibilityControl = body.common.visibilityInitial;
     body.common.stencilClear = framebuffer.stencilClearWord();
     body.common.contentsLoaded = framebuffer.storeActions.storesLoaded();
     body.geometry = framebuffer.geometry;

@@ -110,7 +110,6 @@ void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
 }
 
 void ComputeContext::beginComputePass() {
-    constexpr std::uint32_t kickClustered = 28;
     if (_guestBody) {
         _body = _guestBody;
         *_body = {};

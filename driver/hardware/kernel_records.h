@@ -117,7 +117,7 @@ struct ZarnStreamHardwareCommandRec {
     CommandType type;
     std::uint32_t backFacingAfterStages, backFacingBeforeStages;
     std::uint32_t frontFacingAfterStages, frontFacingBeforeStages;
-    std::uint32_t workKindA, workKindB;
+    std::uint32_t workKindA, workKindB;  ///< stages of what it does, and of what else it counts as
     std::uint32_t gap0BC;
 };
 ZARN_SIZE(ZarnStreamHardwareCommandRec, 192);
@@ -220,6 +220,9 @@ struct SamplerPool {
     std::uint32_t generation;
 };
 ZARN_SIZE(SamplerPool, 16);
+
+/// The `kickControl` of all that the driver sends.
+inline constexpr std::uint32_t kickClustered = 28;
 
 // --- Compute body ----------------------------------------------------------------------------
 
@@ -343,6 +346,8 @@ struct WholeArea : Word<WholeArea, std::uint64_t> {
 
 /// What the rendering half of a render pass and a fast-render command have in common.
 struct Zarn3DCommandCommonRec {
+    static constexpr std::uint64_t visibilityInitial = 0x100000;
+
     std::uint64_t storeWords[16];
     std::uint8_t gap080[32];
     TileProgramWords background;
@@ -358,7 +363,7 @@ struct Zarn3DCommandCommonRec {
     TileMemory tileMemory;
     std::uint64_t control;
     std::uint64_t fullAreaScissor;
-    std::uint64_t visibilityControl;
+    std::uint64_t visibilityControl;  ///< `visibilityInitial`, and groups of draws
     std::uint64_t contextSwitchArea;
     std::uint8_t gap1E0[40];
     ZarnSpillDesc spill;

@@ -8,8 +8,6 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint32_t kickClustered = 28;
-
 void fillTiling(const Framebuffer& framebuffer, const PieceFacts& facts, ZarnTACommandRec& tiling) {
     tiling.constantB8 = 0x003A0012006B0003;
     tiling.constantC0 = 1;
@@ -35,12 +33,12 @@ PixelControl pixelControl(const Framebuffer& framebuffer, const PieceFacts& fact
 /// What is drawn into tiles. A fast clear has none of it.
 void fillTiles(const Framebuffer& framebuffer, const PieceFacts& facts,
                Zarn3DCommandCommonRec& common) {
-    constexpr std::uint64_t visibility = 0x100000, groups = 0x1FFFF;
+    constexpr std::uint64_t groups = 0x1FFFF;
     common.background = facts.tiles.background;
     common.scissorTable = facts.scissors;
     common.depthBiasTable = facts.depthBiases;
     common.tileMemory = facts.tiles.memory;
-    common.visibilityControl = visibility | (facts.hasVisibilityGroup ? groups : 0);
+    common.visibilityControl = common.visibilityInitial | (facts.hasVisibilityGroup ? groups : 0);
     // Marks of draws say it too.
     common.contentsLoaded |= !facts.piece.isFirst || framebuffer.storeActions.storesLoaded();
 }
