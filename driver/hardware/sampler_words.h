@@ -2,6 +2,9 @@
 /// which it is made.
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
+
 #include "driver/hardware/word.h"
 
 namespace Zarn {
@@ -56,6 +59,14 @@ struct SamplerStateFields : Word<SamplerStateFields, std::uint64_t> {
                              AddressS, AddressT, AddressR, PixelCoordinates, Compare,
                              CompareEnabled, QualityOfService, BorderColor, ForceSeams>;
 
+    /// A NaN counts as the base level. `highest` holds for both when it is the lower one.
+    constexpr SamplerStateFields& clampLevels(float lowest, float highest) {
+        const auto field = [](float level) {
+            constexpr float lastLevel = 14, steps = 64;
+            return level > 0 ? std::uint64_t(std::min(level, lastLevel) * steps) : 0;
+        };
+        return set<LODMinimum>(field(std::min(lowest, highest))).set<LODMaximum>(field(highest));
+    }
     /// The one field that changes in a sampler that exists: the kernel overrides it for all.
     constexpr SamplerStateFields& overrideQualityOfService(std::uint32_t state) {
         return set<QualityOfService>(state != 0 ? 0x7CF : 0);

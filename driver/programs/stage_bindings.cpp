@@ -11,14 +11,6 @@
 #include "platform/gantrel/resource_list.h"
 
 namespace Zarn {
-namespace {
-
-std::uint32_t clampCode(float lod) {
-    constexpr float steps = 64, most = 14;
-    return lod > 0 ? std::uint32_t(std::min(lod, most) * steps) : 0;
-}
-
-}  // namespace
 
 StageBindings::StageBindings(const Stage& stage, DriverBuffers driver, ShaderBufferBounds bounds,
                              const NullTextureWords& nullTexture, std::uint64_t nullBuffer)
@@ -181,13 +173,7 @@ void StageBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* samp
                                float lodMinClamp, float lodMaxClamp) {
     setSampler(slot, sampler);
     if (!sampler) return;
-    using Fields = SamplerStateFields;
-    user.samplers[slot].state =
-        sampler->impl()
-            .word()
-            .set<Fields::LODMinimum>(clampCode(std::min(lodMinClamp, lodMaxClamp)))
-            .set<Fields::LODMaximum>(clampCode(lodMaxClamp))
-            .raw();
+    user.samplers[slot].state = sampler->impl().word().clampLevels(lodMinClamp, lodMaxClamp).raw();
 }
 
 // ---- Residency

@@ -93,12 +93,6 @@ namespace {
 
 constexpr std::uint64_t thirdFilter = 2;
 
-/// A NaN counts as the base level.
-std::uint64_t levelField(float level) {
-    constexpr float lastLevel = 14, steps = 64;
-    return level > 0 ? std::uint64_t(std::min(level, lastLevel) * steps) : 0;
-}
-
 std::uint64_t addressCode(std::uint64_t mode, bool normalized) {
     constexpr std::uint8_t ofNormalized[] = {0, 5, 1, 2, 3, 3, 4, 4};
     constexpr std::uint8_t ofPixels[] = {0, 5, 0, 0, 3, 3, 4, 4};  // nothing repeats
@@ -119,8 +113,7 @@ SamplerStateFields samplerStateFields(const SamplerDescriptor& descriptor) {
     const bool third = min == thirdFilter || mag == thirdFilter;
 
     Word word;
-    word.set<Word::LODMinimum>(levelField(std::min(descriptor.lodMinClamp, descriptor.lodMaxClamp)))
-        .set<Word::LODMaximum>(levelField(descriptor.lodMaxClamp))
+    word.clampLevels(descriptor.lodMinClamp, descriptor.lodMaxClamp)
         .set<Word::MagFilter>(third ? thirdFilter : mag)
         .set<Word::MinFilter>(third ? thirdFilter : min)
         .set<Word::AddressS>(addressCode(modes.get<Modes::AddressS>(), normalized))
