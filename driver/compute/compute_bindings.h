@@ -24,6 +24,14 @@ public:
         StageBindings::reset();
     }
 
+    /// False for an argument that there is not, and for more than can be counted for all together.
+    bool setThreadgroupMemoryLength(std::uint64_t length, std::uint64_t index) {
+        constexpr std::uint64_t most = 1 << 24;
+        if (index >= driver.threadgroupLengths.size() || length > most) return false;
+        driver.threadgroupLengths[index] = std::uint32_t(length);
+        return true;
+    }
+
     ComputeDriverArgumentTable driver;
     const StageTables tables = tablesOf(driver, sources());
 

@@ -21,13 +21,9 @@ template <class Encoder>
 void ComputeOperations<Encoder>::setThreadgroupMemoryLength(std::uint64_t length,
                                                             std::uint64_t index) {
     if (!isOpen()) return;
-    auto& lengths = _impl->bindings.driver.threadgroupLengths;
-    // So that all of them together can be counted too.
-    constexpr std::uint64_t most = 1 << 24;
-    if (index >= lengths.size() || length > most) {
-        return this->fail(__func__, "There is no such threadgroup memory");
+    if (!_impl->bindings.setThreadgroupMemoryLength(length, index)) {
+        this->fail(__func__, "There is no such threadgroup memory");
     }
-    lengths[index] = std::uint32_t(length);
 }
 
 template <class Encoder>

@@ -139,12 +139,9 @@ template <class Encoder>
 void RenderOperations<Encoder>::setObjectThreadgroupMemoryLength(std::uint64_t length,
                                                                  std::uint64_t index) {
     if (!isOpen()) return;
-    constexpr std::uint64_t most = 1 << 24;  // so that all of them together can be counted too
-    auto& lengths = _impl->geometry().object.bindings.driver.threadgroupLengths;
-    if (index >= lengths.size() || length > most) {
-        return this->fail(__func__, "There is no such threadgroup memory");
+    if (!_impl->geometry().object.bindings.setThreadgroupMemoryLength(length, index)) {
+        this->fail(__func__, "There is no such threadgroup memory");
     }
-    lengths[index] = std::uint32_t(length);
 }
 
 // ---- Draws of indirect command buffers
