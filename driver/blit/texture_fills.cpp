@@ -106,9 +106,8 @@ void BlitContext::generateMipmaps(ZarnFenworFamilyTexture& texture) {
     format.samples = impl.params.sampleCount;
     const bool isVolume = impl.layout.dimension == ZarnHardwareTextureDimension::d3;
     if (levelCount > 1 && !isVolume && !impl.isSparse()) {
-        constexpr std::uint64_t alpha8 = 1, red8 = 10;
         auto drawn = format;
-        if (drawn.pixelFormat == alpha8) drawn.pixelFormat = red8;
+        if (drawn.pixelFormat == TLQPixelFormatA8) drawn.pixelFormat = TLQPixelFormatR8;
         if (_commands.drawMipmaps(texture, viewOfAllLevels(texture, drawn), levelCount)) return;
     }
     _commands.traceMipmaps();

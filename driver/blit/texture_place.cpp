@@ -96,12 +96,11 @@ BlitFormat formatOf(const BlitTexturePlace& place, BlitFormatAliasType alias, bo
     auto pixelFormat =
         place.needsItsChannels() ? texture.storedFormat() : texture.params.pixelFormat;
     // Numbers of 16 bits are looked for in large tiles, two bytes in small ones.
-    constexpr std::uint64_t red16 = 20, twoBytes = 33;
     constexpr std::uint32_t smallSide = 16;
-    const bool isNumber = pixelFormat == red16 || pixelFormat == TLQPixelFormatDepth16;
+    const bool isNumber = pixelFormat == TLQPixelFormatR16 || pixelFormat == TLQPixelFormatDepth16;
     if (isNumber && texture.layout.order == ZarnHardwareTextureMemoryOrder::interchange &&
         InterchangeTile::of(texture.describe()).width == smallSide) {
-        pixelFormat = twoBytes;
+        pixelFormat = TLQPixelFormatRG8UI;
     }
     return BlitUtil::getTextureViewFormat({texture.format.planeBytesPerElement[place.plane],
                                            texture.params.sampleCount, pixelFormat, place.plane},

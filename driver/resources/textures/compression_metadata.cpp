@@ -12,7 +12,8 @@ namespace {
 using Order = ZarnHardwareTextureMemoryOrder;
 using Dimension = ZarnHardwareTextureDimension;
 
-constexpr std::uint64_t headerFormat = 113;  ///< 8 header bytes in a texel of four 16-bit integers
+/// 8 header bytes in a texel.
+constexpr std::uint64_t headerFormat = TLQPixelFormatRGBA16UI;
 constexpr std::uint32_t largeMacroblock = 32;  ///< has 32 header bytes, in four samples
 
 std::uint64_t headerTextureType(const Texture& parent, MacroblockSize macroblock) {

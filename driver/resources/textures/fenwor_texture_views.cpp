@@ -103,7 +103,7 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newTextureViewWithDescriptor(
 Ref<GantrelTellanTexture> ZarnFenworFamilyTexture::newCompressedTextureViewWithPixelFormat(
     std::uint64_t pixelFormat, std::uint64_t textureType, std::uint64_t level,
     std::uint64_t slice) {
-    constexpr std::uint64_t fourWords = 123;  // as many bytes as a block
+    constexpr std::uint64_t fourWords = TLQPixelFormatRGBA32UI;  // as many bytes as a block
     const auto& format = _impl->format;
     auto view = platform::make<ZarnFenworFamilyTexture>();
     if (textureType != TLQTextureType2D || pixelFormat != fourWords || !format.isASTC() ||

@@ -41,15 +41,15 @@ bool fitsRows(const ShownPlane& shown) {
 /// The GPU takes tiles for as large as those of the texture's format. Single bytes have tiles of
 /// either size, and so has the format with a code for each, unless they are compressed.
 bool hasTilesOfFormat(const Texture& texture, std::uint32_t plane) {
-    constexpr std::uint64_t red16 = 20, smallSide = 16, largeSide = 32;
+    constexpr std::uint64_t smallSide = 16, largeSide = 32;
     const auto& params = texture.params;
     if (texture.format.video) return true;  // whose planes only a surface knows
     const auto elementBytes = texture.format.planeBytesPerElement[plane];
     const auto own = InterchangeTile::of(nullptr, 0, plane, params.pixelFormat, elementBytes);
     const auto tile = InterchangeTile::of(params.surface, params.surfacePlane + plane, plane,
                                           params.pixelFormat, elementBytes);
-    const bool hasBothSizes =
-        elementBytes == 1 || (params.pixelFormat == red16 && texture.compressedLevelCount() == 0);
+    const bool hasBothSizes = elementBytes == 1 || (params.pixelFormat == TLQPixelFormatR16 &&
+                                                    texture.compressedLevelCount() == 0);
     return tile.width == tile.height &&
            (tile.width == own.width ||
             (hasBothSizes && (tile.width == smallSide || tile.width == largeSide)));
