@@ -8,10 +8,9 @@
 #include "driver/submission/command_buffer.h"
 #include "platform/gantrel/device.h"
 #include "platform/runtime/log.h"
+#include "platform/tellan/tlq_descriptors.h"
 
 namespace {
-
-constexpr std::uint64_t encoderExecutionStatus = 1;  ///< an error option
 
 // The debug buffer: a count, then one word for each status.
 constexpr std::size_t debugBufferFront = 8;
@@ -65,7 +64,8 @@ std::uint64_t ZarnFenworFamilyCommandBuffer::getSupportedAndEnabledErrorOptions(
 }
 
 bool ZarnFenworFamilyCommandBuffer::reportsEncoders() {
-    return getSupportedAndEnabledErrorOptions() & encoderExecutionStatus;
+    return getSupportedAndEnabledErrorOptions() &
+           TLQCommandBufferDescriptor::encoderExecutionStatus;
 }
 
 std::span<const std::uint8_t> ZarnFenworFamilyCommandBuffer::debugBuffer() {

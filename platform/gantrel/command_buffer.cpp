@@ -329,8 +329,7 @@ GantrelTellanCommandBuffer::accelerationStructureCommandEncoderWithDescriptor(
 }
 
 void GantrelTellanCommandBuffer::encoderEnded(const GantrelTellanCommandEncoder& encoder) {
-    constexpr std::uint64_t encoderExecutionStatus = 1;
-    if (!(_errorOptions & encoderExecutionStatus)) return;
+    if (!(_errorOptions & TLQCommandBufferDescriptor::encoderExecutionStatus)) return;
     _encoderInfos.push_back(platform::make<TLQCommandBufferEncoderInfo>(
         encoder.globalTraceObjectID(), encoder.label()));
 }

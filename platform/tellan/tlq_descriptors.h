@@ -377,7 +377,9 @@ public:
 class TLQCommandBufferDescriptor final : public TLQDescriptor<TLQCommandBufferDescriptor> {
 public:
     bool retainedReferences = true;
-    std::uint64_t errorOptions = 0;  ///< 1: after an error, encoders have states
+    std::uint64_t errorOptions = 0;
+    /// An error option: after an error, the application learns how far each encoder came.
+    static constexpr std::uint64_t encoderExecutionStatus = 1;
     Ref<TLQDeadlineProfile> deadlineProfile;
     bool captureProgramAddressTable = false;
     bool cloneIntersectionFunctionTablesPerDispatch = false;

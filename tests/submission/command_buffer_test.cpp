@@ -295,7 +295,7 @@ TEST_F(ClassicCommandBuffer, SomeRequestsNeedAnEncoderOfTheirOwn) {
 
 TEST_F(ClassicCommandBuffer, BlitEncodersThatReportTheirStatusDoSoAlone) {
     const auto descriptor = platform::make<TLQCommandBufferDescriptor>();
-    descriptor->errorOptions = 1;
+    descriptor->errorOptions = descriptor->encoderExecutionStatus;
     const auto reporting = queue->commandBufferWithDescriptor(descriptor.get());
     reporting->blitCommandEncoder()->endEncoding();
     reporting->blitCommandEncoder()->endEncoding();
