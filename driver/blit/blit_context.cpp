@@ -134,24 +134,34 @@ void BlitContext::copyRows(const BlitTexturePlace& place, TLQSize size, const Bl
         return;
     }
 
-    // What the distance of rows does not hold whole goes row by row.
     const auto format = formatForRows(place, buffer.bytesPerRow);
-    const auto rowHeight = texture.format.blockHeight;
-    if (buffer.bytesPerRow % (texelBytes / format.samples) != 0 && size.height > rowHeight) {
-        for (std::uint64_t i = 0; i < size.depth; ++i) {
-            auto row = place;
-            row.origin.z += i;
-            auto memory = buffer.start + i * buffer.bytesPerImage;
-            for (std::uint64_t y = 0; y < size.height; y += rowHeight) {
-                row.origin.y = place.origin.y + y;
-                copyRows(row, {size.width, std::min<std::uint64_t>(rowHeight, size.height - y), 1},
-                         {memory, buffer.bytesPerRow}, toTexture);
-                memory = memory + buffer.bytesPerRow;
-            }
-        }
-        return;
+    const bool areWhole = buffer.bytesPerRow % (texelBytes / format.samples) == 0;
+    if (!areWhole && size.height > texture.format.blockHeight) {
+        return copyRowByRow(place, size, buffer, toTexture);
     }
+    copyImages(place, size, buffer, toTexture, format);
+}
 
+void BlitContext::copyRowByRow(const BlitTexturePlace& place, const TLQSize& size,
+                               const BlitBuffer& buffer, bool toTexture) {
+    const std::uint64_t rowHeight = place.impl().format.blockHeight;
+    for (std::uint64_t i = 0; i < size.depth; ++i) {
+        auto row = place;
+        row.origin.z += i;
+        auto memory = buffer.start + i * buffer.bytesPerImage;
+        for (std::uint64_t y = 0; y < size.height; y += rowHeight) {
+            row.origin.y = place.origin.y + y;
+            copyRows(row, {size.width, std::min(rowHeight, size.height - y), 1},
+                     {memory, buffer.bytesPerRow}, toTexture);
+            memory = memory + buffer.bytesPerRow;
+        }
+    }
+}
+
+void BlitContext::copyImages(const BlitTexturePlace& place, const TLQSize& size,
+                             const BlitBuffer& buffer, bool toTexture, const BlitFormat& format) {
+    const auto& texture = place.impl();
+    const auto texelBytes = place.texelBytes();
     const auto view = viewOf(place, format);
     const auto [x, y] = elementsAt(place);
     for (std::uint64_t i = 0; i < size.depth; ++i) {
@@ -358,6 +368,55 @@ void BlitContext::copyTextureRegion(const BlitTexturePlace& destination,
 
 namespace {
 
+/// Whole levels of two textures, each with the one that it becomes.
+class LevelPairs {
+public:
+    LevelPairs(const BlitTexturePlace& destination, const BlitTexturePlace& source,
+               std::uint32_t slices, std::uint32_t levels)
+        : _destination(destination), _source(source), _slices(slices), _levels(levels) {}
+
+    /// Inside one texture, nothing is overwritten before it is read.
+    template <class Visit>
+    void each(Visit&& visit) const {
+        const Planes planes(_destination.impl(), _source.impl());
+        const bool backwards = std::pair(_destination.slice, _destination.level) >
+                               std::pair(_source.slice, _source.level);
+        const auto count = _slices * _levels;
+        for (std::uint32_t plane = 0; plane < planes.count; ++plane) {
+            for (std::uint32_t i = 0; i < count; ++i) {
+                const auto number = backwards ? count - 1 - i : i;
+                visit(at(_destination, number, plane + planes.destination),
+                      at(_source, number, plane + planes.source));
+            }
+        }
+    }
+
+private:
+    BlitTexturePlace at(const BlitTexturePlace& first, std::uint32_t number,
+                        std::uint32_t plane) const {
+        return {first.texture,
+                first.slice + number / _levels,
+                first.level + number % _levels,
+                {},
+                plane};
+    }
+
+    const BlitTexturePlace &_destination, &_source;
+    const std::uint32_t _slices, _levels;
+};
+
+/// Everything that a copy of them reads.
+AddressSet memoryReadOf(const LevelPairs& pairs) {
+    AddressSet read;
+    pairs.each([&](const BlitTexturePlace&, const BlitTexturePlace& source) {
+        for (std::uint32_t i = 0; i < source.levelSize().depth; ++i) {
+            read.add(levelRange(source.impl(), source.inLayout(i)));
+            read.add(metadataRange(source.impl(), source.inLayout(i)));
+        }
+    });
+    return read;
+}
+
 struct Move {
     std::uint64_t destination, source, size;
 };
@@ -391,46 +450,18 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
                                        const BlitTexturePlace& source, std::uint32_t slices,
                                        std::uint32_t levels) {
     const auto &to = destination.impl(), &from = source.impl();
-    const Planes planes(to, from);
-    // Inside one texture, nothing is overwritten before it is read.
-    const bool backwards =
-        std::pair(destination.slice, destination.level) > std::pair(source.slice, source.level);
-    const auto each = [&](auto&& visit) {
-        const auto count = slices * levels;
-        for (std::uint32_t plane = 0; plane < planes.count; ++plane) {
-            for (std::uint32_t i = 0; i < count; ++i) {
-                const auto place = backwards ? count - 1 - i : i;
-                const auto slice = place / levels, level = place % levels;
-                visit(BlitTexturePlace{destination.texture,
-                                       destination.slice + slice,
-                                       destination.level + level,
-                                       {},
-                                       plane + planes.destination},
-                      BlitTexturePlace{source.texture,
-                                       source.slice + slice,
-                                       source.level + level,
-                                       {},
-                                       plane + planes.source});
-            }
-        }
-    };
+    const LevelPairs pairs(destination, source, slices, levels);
     if (to.isSparse() || from.isSparse() || to.layout.order != from.layout.order) {
-        return each([&](const BlitTexturePlace& a, const BlitTexturePlace& b) {
+        return pairs.each([&](const BlitTexturePlace& a, const BlitTexturePlace& b) {
             copyPlane(a, b, smaller(a.levelSize(), b.levelSize()));
         });
     }
 
     // Both may show the same memory. What would overwrite something still to be read moves as
     // memory, in an order that allows it.
-    AddressSet read;
-    each([&](const BlitTexturePlace&, const BlitTexturePlace& b) {
-        for (std::uint32_t i = 0; i < b.levelSize().depth; ++i) {
-            read.add(levelRange(from, b.inLayout(i)));
-            read.add(metadataRange(from, b.inLayout(i)));
-        }
-    });
+    const auto read = memoryReadOf(pairs);
     std::vector<Move> moves;
-    each([&](BlitTexturePlace a, BlitTexturePlace b) {
+    pairs.each([&](BlitTexturePlace a, BlitTexturePlace b) {
         const auto depth = smaller(a.levelSize(), b.levelSize()).depth;
         for (std::uint32_t i = 0; i < depth; ++i) {
             const auto aPlace = a.inLayout(i), bPlace = b.inLayout(i);

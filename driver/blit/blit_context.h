@@ -59,6 +59,11 @@ public:
 private:
     void copyRows(const BlitTexturePlace& place, TLQSize size, const BlitBuffer& buffer,
                   bool toTexture);
+    /// For rows that do not follow each other by whole texels.
+    void copyRowByRow(const BlitTexturePlace& place, const TLQSize& size, const BlitBuffer& buffer,
+                      bool toTexture);
+    void copyImages(const BlitTexturePlace& place, const TLQSize& size, const BlitBuffer& buffer,
+                    bool toTexture, const BlitFormat& format);
     /// `texelBytes`: of all samples.
     void copySamplesToBuffer(const BlitBuffer& destination, const BlitImage& source,
                              const BlitRegion& region, const BlitFormat& format,
