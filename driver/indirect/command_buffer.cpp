@@ -347,11 +347,8 @@ void IndirectRenderCommandBufferGen4::resetCommands(std::uint64_t first,
     }
 }
 
-}  // namespace Zarn
-
 // ---- The object
 
-namespace Zarn {
 namespace {
 
 /// Sizes could overflow otherwise. Programs bind far fewer.
@@ -378,23 +375,8 @@ bool ZarnFenworFamilyIndirectCommandBuffer::initWithDevice(
     };
     if (!descriptor) return false;
     if (maxCommandCount > most || !Zarn::hasSaneBindCounts(*descriptor)) return refuse();
-    using Zarn::TelemetryFeature;
-    device->telemetry().use(TelemetryFeature::IndirectCommandBuffer);
-    const auto count = std::uint32_t(maxCommandCount);
-    std::uint64_t size = 0;
-    if (descriptor->commandTypes & Zarn::dispatches) {
-        size = _impl.emplace<Zarn::IndirectComputeCommandBufferGen4>(*descriptor, count)
-                   .contentsSize();
-    } else {
-        const auto blocks = device->impl()->coreConfiguration.tilingSaveBlocks;
-        const auto& commands =
-            _impl.emplace<Zarn::IndirectRenderCommandBufferGen4>(*descriptor, count, blocks);
-        size = commands.contentsSize();
-        if (commands.header.ownStates.raw() != 0) {
-            device->telemetry().use(TelemetryFeature::ExtendedIndirectCommandBufferInheritance);
-        }
-    }
-    size = Zarn::roundUp(size, platform::pageSize);
+    const auto size = Zarn::roundUp(
+        planCommands(*device, *descriptor, std::uint32_t(maxCommandCount)), platform::pageSize);
     if (size > most) return refuse();
 
     const bool executable = !(options & TLQResourceOptionsNotExecutable);
@@ -409,6 +391,33 @@ bool ZarnFenworFamilyIndirectCommandBuffer::initWithDevice(
         !initWithBuffer(_buffer.get(), descriptor, maxCommandCount)) {
         return false;
     }
+    writeCommands(executable);
+    auto& pool = device->impl()->pools->indirectCommandBuffers;
+    _slot = pool.allocate(1, descriptor->resourceIndex);
+    pool.write(_slot.index(), _res.gpuAddress);
+    return bool(_slot);
+}
+
+/// Answers how many bytes they take.
+std::uint64_t ZarnFenworFamilyIndirectCommandBuffer::planCommands(
+    ZarnFenworFamilyDevice& device, const TLQIndirectCommandBufferDescriptor& descriptor,
+    std::uint32_t count) {
+    using Zarn::TelemetryFeature;
+    device.telemetry().use(TelemetryFeature::IndirectCommandBuffer);
+    if (descriptor.commandTypes & Zarn::dispatches) {
+        return _impl.emplace<Zarn::IndirectComputeCommandBufferGen4>(descriptor, count)
+            .contentsSize();
+    }
+    const auto blocks = device.impl()->coreConfiguration.tilingSaveBlocks;
+    const auto& commands =
+        _impl.emplace<Zarn::IndirectRenderCommandBufferGen4>(descriptor, count, blocks);
+    if (commands.header.ownStates.raw() != 0) {
+        device.telemetry().use(TelemetryFeature::ExtendedIndirectCommandBufferInheritance);
+    }
+    return commands.contentsSize();
+}
+
+void ZarnFenworFamilyIndirectCommandBuffer::writeCommands(bool executable) {
     // Each execution changes the commands. No application can order what it does not know of.
     auto& record = _buffer->_res;
     record.info.usage = _res.info.usage = Zarn::resourceUsageInternal;
@@ -422,11 +431,6 @@ bool ZarnFenworFamilyIndirectCommandBuffer::initWithDevice(
             if constexpr (requires { commands.initialize(memory); }) commands.initialize(memory);
         },
         _impl);
-
-    auto& pool = device->impl()->pools->indirectCommandBuffers;
-    _slot = pool.allocate(1, descriptor->resourceIndex);
-    pool.write(_slot.index(), _res.gpuAddress);
-    return bool(_slot);
 }
 
 bool ZarnFenworFamilyIndirectCommandBuffer::takesCommandsOf(

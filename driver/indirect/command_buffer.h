@@ -1,5 +1,6 @@
 /// Indirect command buffers: commands that wait in memory until a pass runs a range of them. This
-/// is the memory with its records; `compute_command.h` fills in single commands.
+/// is the memory with its records; `compute_command.h` and `render_command.h` fill in single
+/// commands.
 #pragma once
 
 #include <algorithm>
@@ -116,6 +117,11 @@ public:
         std::uint64_t index) override;
 
 private:
+    std::uint64_t planCommands(ZarnFenworFamilyDevice& device,
+                               const TLQIndirectCommandBufferDescriptor& descriptor,
+                               std::uint32_t count);
+    void writeCommands(bool executable);
+
     std::variant<std::monostate, Zarn::IndirectComputeCommandBufferGen4,
                  Zarn::IndirectRenderCommandBufferGen4>
         _impl;
