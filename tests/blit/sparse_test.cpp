@@ -986,7 +986,7 @@ TEST_F(SparseEncoders, TakeRegionsFromBuffers) {
         update(TLQSparseMappingModeMap);
         EXPECT_EQ(heap->usedSize(), pages * pageBytes);
         // The same pages as without a buffer.
-        runMappings([&](auto& encoder) {
+        runMappings([&, &region = region](auto& encoder) {
             encoder.updateTextureMapping(
                 texture.get(), TLQSparseMappingModeUnmap,
                 {{region.x, region.y, region.z}, {region.width, region.height, region.depth}},
