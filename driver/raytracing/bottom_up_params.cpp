@@ -61,8 +61,8 @@ void describePrimitives(BVHSmallBuildParams& params, BuilderStream& stream,
     params.geometryCount = d.geometryCount;
     if (d.hasTrianglePairs()) {
         params.pairCounts = {inputs.pairCounts.gpuAddress, 4ull * d.geometryCount};
-        params.pairScratch = scratch.counted(25);
-        params.pairGeometryScratch = scratch.counted(26);
+        params.pairScratch = scratch.counted(PLOCArrays::pairs);
+        params.pairGeometryScratch = scratch.counted(PLOCArrays::pairsOfGeometries);
     }
     if (!d.isQTBEnabled()) return;
     params.flags.set<BVHBuildFlags::QtbEnabled>().set<BVHBuildFlags::QtbLeaves>();
@@ -136,13 +136,6 @@ BuilderBuffer setBottomUpBVHBuildParams(BVHSmallBuildParams& params, BuilderStre
     return resources;
 }
 
-TrianglePairingAddresses pairingAddresses(const BuildInputs& inputs, const PLOCScratch& scratch) {
-    if (!inputs.pairCounts.gpuAddress) return {};
-    return {
-        inputs.pairCounts.gpuAddress, scratch.address(22), scratch.address(24), scratch.address(25),
-        scratch.address(26),          scratch.address(27), scratch.address(23), 0};
-}
-
 BVHPartitionRecord partitionOf(const BVHSmallBuildParams& params, const PLOCScratch& scratch) {
     BVHPartitionRecord record;
     record.primitiveCount = std::uint16_t(params.primitiveCount);
@@ -150,10 +143,10 @@ BVHPartitionRecord partitionOf(const BVHSmallBuildParams& params, const PLOCScra
     record.maxInnerNodeCount = params.maxInnerNodeCount;
     record.qtbNodeBudget = params.qtbNodeBudget;
     record.destination = params.destination;
-    record.candidates = scratch.counted(0, 24);
-    record.nodes = scratch.counted(1, 24);
-    record.wideNodes = scratch.counted(2, 16);
-    record.references = scratch.counted(4);
+    record.candidates = scratch.counted(PLOCArrays::candidates, 24);
+    record.nodes = scratch.counted(PLOCArrays::nodes, 24);
+    record.wideNodes = scratch.counted(PLOCArrays::wideNodes, 16);
+    record.references = scratch.counted(PLOCArrays::sortedReferences);
     return record;
 }
 
@@ -164,35 +157,35 @@ void describePartitions(BVHSmallBuildParams& params, const BVHDescriptor& d,
                loads = d.flags.get<BVHFlags::LoadsBVH2>();
     const auto partitions = d.partitionCount();
     params.flags.set<BVHBuildFlags::BinnedSAH>(bins && !sorts).set<BVHBuildFlags::LoadBVH2>(loads);
-    params.nodes = scratch.counted(11);
-    params.counters = scratch.counted(12, 4);
+    params.nodes = scratch.counted(PLOCArrays::allNodes);
+    params.counters = scratch.counted(PLOCArrays::counters, 4);
     params.partitionCount = std::uint32_t(partitions);
-    params.references = scratch.counted(3);
-    params.sortedReferences = scratch.counted(4);
-    params.partitionReferences = scratch.counted(5);
-    params.partitions = scratch.counted(10, sizeof(BVHPartitionRecord));
-    params.partitionRoots = scratch.counted(15, 4);
-    params.partitionBoxes = scratch.counted(14, sizeof(BVHBox));
-    params.partitionSizes = scratch.counted(13, 4);
+    params.references = scratch.counted(PLOCArrays::references);
+    params.sortedReferences = scratch.counted(PLOCArrays::sortedReferences);
+    params.partitionReferences = scratch.counted(PLOCArrays::partitionReferences);
+    params.partitions = scratch.counted(PLOCArrays::partitions, sizeof(BVHPartitionRecord));
+    params.partitionRoots = scratch.counted(PLOCArrays::partitionRoots, 4);
+    params.partitionBoxes = scratch.counted(PLOCArrays::partitionBoxes, sizeof(BVHBox));
+    params.partitionSizes = scratch.counted(PLOCArrays::partitionSizes, 4);
     if (bins) {
-        params.binnedNodes = scratch.counted(11, 28);
-        params.bins = scratch.counted(16, 2);
-        params.partitionTree = {scratch.address(17), 2 * partitions - 1};
-        if (loads) params.partitionRoots = {scratch.address(17), partitions};
+        params.binnedNodes = scratch.counted(PLOCArrays::allNodes, 28);
+        params.bins = scratch.counted(PLOCArrays::bins, 2);
+        params.partitionTree = {scratch.address(PLOCArrays::partitionTree), 2 * partitions - 1};
+        if (loads) params.partitionRoots = {scratch.address(PLOCArrays::partitionTree), partitions};
     }
     if (bins && !sorts) {
-        params.blockCounts = scratch.counted(18, 4);
+        params.blockCounts = scratch.counted(PLOCArrays::blocks, 4);
         params.blockCounts.count =
             std::min(params.blockCounts.count, divideUp<std::uint64_t>(d.primitiveCount, 1024));
-        params.blocks = scratch.counted(18, 96);
-        params.blockBins = scratch.counted(19, 1440);
-        params.partitionOrder = {scratch.address(20), partitions};
+        params.blocks = scratch.counted(PLOCArrays::blocks, 96);
+        params.blockBins = scratch.counted(PLOCArrays::blockBins, 1440);
+        params.partitionOrder = {scratch.address(PLOCArrays::partitionOrder), partitions};
     }
     if (sorts) {
-        params.sortKeys = scratch.counted(6, 4);
-        params.sortedKeys = scratch.counted(7, 4);
-        params.digitCounts = scratch.counted(8, 4);
-        params.digitSums = scratch.counted(9, 8);
+        params.sortKeys = scratch.counted(PLOCArrays::sortKeys, 4);
+        params.sortedKeys = scratch.counted(PLOCArrays::sortedKeys, 4);
+        params.digitCounts = scratch.counted(PLOCArrays::digitCounts, 4);
+        params.digitSums = scratch.counted(PLOCArrays::digitSums, 8);
     }
 }
 
@@ -203,9 +196,10 @@ SmallBuild prepareSmallBuild(BuilderStream& stream, const BuildInputs& inputs,
     const PLOCScratch scratch(inputs.scratch, layout);
     BVHSmallBuildParams params;
     const auto resources = setBottomUpBVHBuildParams(params, stream, inputs, layout);
-    params.launchSizes = {scratch.address(21), 2};
+    params.launchSizes = {scratch.address(PLOCArrays::launchSizes), 2};
     params.partitions = {stream.copyOf(partitionOf(params, scratch), true).gpuAddress, 1};
-    return {stream.copyOf(params, true), pairingAddresses(inputs, scratch), inputs.descriptor,
+    return {stream.copyOf(params, true),
+            scratch.pairing(inputs, PLOCArrays::pairing, PLOCArrays::pairs), inputs.descriptor,
             &inputs.destination, resources};
 }
 
@@ -214,9 +208,10 @@ MediumBuild prepareMediumBuild(BuilderStream& stream, const BuildInputs& inputs,
     const PLOCScratch scratch(inputs.scratch, layout);
     BVHSmallBuildParams params;
     const auto resources = setBottomUpBVHBuildParams(params, stream, inputs, layout);
-    params.launchSizes = {scratch.address(21), 14};
+    params.launchSizes = {scratch.address(PLOCArrays::launchSizes), 14};
     describePartitions(params, inputs.descriptor, scratch);
-    return {{stream.copyOf(params, true), pairingAddresses(inputs, scratch), inputs.descriptor,
+    return {{stream.copyOf(params, true),
+             scratch.pairing(inputs, PLOCArrays::pairing, PLOCArrays::pairs), inputs.descriptor,
              &inputs.destination, resources}};
 }
 

@@ -1,6 +1,7 @@
 /// What a build is made of, whichever builder does it.
 #pragma once
 
+#include "driver/raytracing/build_records.h"
 #include "driver/raytracing/builder_stream.h"
 #include "driver/raytracing/bvh_sizes.h"
 #include "driver/raytracing/instance_tables.h"
@@ -27,6 +28,20 @@ public:
     }
     Counted counted(std::size_t entry, std::uint64_t elementBytes = 1) const {
         return {address(entry), _layout.entries[entry].size / elementBytes};
+    }
+    /// Of three arrays from `one` on, for one geometry at a time, and three from `all` on. `setup`:
+    /// of builds from the top down.
+    TrianglePairingAddresses pairing(const BuildInputs& inputs, std::size_t one, std::size_t all,
+                                     std::uint64_t setup = 0) const {
+        if (!inputs.pairCounts.gpuAddress) return {};
+        return {inputs.pairCounts.gpuAddress,
+                address(one),
+                address(one + 2),
+                address(all),
+                address(all + 1),
+                address(all + 2),
+                address(one + 1),
+                setup};
     }
 
 private:

@@ -82,43 +82,45 @@ PLOCScratchInfo allocatePLOCScratch(const BVHDescriptor& d, ScratchAllocator& al
     Layout<PLOCScratchInfo> layout{allocator, info};
     const std::uint64_t count = d.primitiveCount, nodes = d.maxInnerNodeCount();
     const auto references = count * d.referenceWidth(count);
-    if (pairsTriangles(d)) layout.addPairing(d, 22, 25);
-    layout.add(4, privatePool, references);
+    if (pairsTriangles(d)) layout.addPairing(d, PLOCArrays::pairing, PLOCArrays::pairs);
+    layout.add(PLOCArrays::sortedReferences, privatePool, references);
     if (d.builderKind == BVHBuilderKind::small) {
-        layout.add(0, privatePool, 24 * std::max(nodes, count));
-        layout.add(1, privatePool, 24 * nodes);
-        layout.add(2, privatePool, 16 * nodes);
-        layout.add(21, privatePool, 48);
+        layout.add(PLOCArrays::candidates, privatePool, 24 * std::max(nodes, count));
+        layout.add(PLOCArrays::nodes, privatePool, 24 * nodes);
+        layout.add(PLOCArrays::wideNodes, privatePool, 16 * nodes);
+        layout.add(PLOCArrays::launchSizes, privatePool, 48);
         return info;
     }
 
     const bool sorts = d.flags.get<BVHFlags::Sort>(), bins = d.flags.get<BVHFlags::BinnedSAH>(),
                loads = d.flags.get<BVHFlags::LoadsBVH2>();
     const auto partitions = d.partitionCount();
-    layout.add(3, 1, references);
-    layout.add(5, privatePool, partitions * d.referenceWidth(count));
+    layout.add(PLOCArrays::references, 1, references);
+    layout.add(PLOCArrays::partitionReferences, privatePool, partitions * d.referenceWidth(count));
     if (sorts) {
-        layout.add({6, 7}, 1, 4 * count);
-        layout.add(8, 1, roundDown((count + 2047) / 2, 1024) + 1024);
-        layout.add(9, 1, roundDown((count + 16383) / 2048, 8));
+        layout.add({PLOCArrays::sortKeys, PLOCArrays::sortedKeys}, 1, 4 * count);
+        layout.add(PLOCArrays::digitCounts, 1, roundDown((count + 2047) / 2, 1024) + 1024);
+        layout.add(PLOCArrays::digitSums, 1, roundDown((count + 16383) / 2048, 8));
     }
     if (bins) {
-        layout.add(16, 1, 2 * count);
-        layout.add(17, loads ? privatePool : 1, (2 * partitions - 1) * 36);
+        layout.add(PLOCArrays::bins, 1, 2 * count);
+        layout.add(PLOCArrays::partitionTree, loads ? privatePool : 1, (2 * partitions - 1) * 36);
     }
     if (bins && !sorts) {
         const std::uint64_t binned = std::min(d.partitionSize, 512u);
-        layout.add(18, 1, std::max(96 * divideUp(count, 512), roundDown((count + 1023) / 256, 4)));
-        layout.add(19, 1, 2880 * divideUp(count, binned));
-        layout.add(20, 1, 4 * partitions);
-        layout.add(21, privatePool, 336);
+        layout.add(PLOCArrays::blocks, 1,
+                   std::max(96 * divideUp(count, 512), roundDown((count + 1023) / 256, 4)));
+        layout.add(PLOCArrays::blockBins, 1, 2880 * divideUp(count, binned));
+        layout.add(PLOCArrays::partitionOrder, 1, 4 * partitions);
+        layout.add(PLOCArrays::launchSizes, privatePool, 336);
     }
-    if (!bins || !loads) layout.add(15, privatePool, 4 * partitions);
-    layout.add(10, privatePool, 128 * (partitions + 1));
-    layout.add(11, privatePool, std::max(40 * nodes + 24 * (count + partitions), 28 * count));
-    layout.add(12, privatePool, 16);
-    layout.add(13, privatePool, 4 * partitions);
-    layout.add(14, privatePool, 24 * partitions);
+    if (!bins || !loads) layout.add(PLOCArrays::partitionRoots, privatePool, 4 * partitions);
+    layout.add(PLOCArrays::partitions, privatePool, 128 * (partitions + 1));
+    layout.add(PLOCArrays::allNodes, privatePool,
+               std::max(40 * nodes + 24 * (count + partitions), 28 * count));
+    layout.add(PLOCArrays::counters, privatePool, 16);
+    layout.add(PLOCArrays::partitionSizes, privatePool, 4 * partitions);
+    layout.add(PLOCArrays::partitionBoxes, privatePool, 24 * partitions);
     return info;
 }
 
@@ -162,67 +164,68 @@ struct TopDownLayout : Layout<TopDownScratchInfo> {
 
     void addTree() {
         const auto pool = isWide ? 1 : privatePool;
-        add(23, 1, leafBytes);
-        add(27, pool, 16);
-        add(28, pool, (isMotion ? 64 : 32) * nodes);
-        add(29, pool, references * d.referenceWidth(d.primitiveCount));
-        if (isMotion) add(30, pool, 60 * references);
-        add(31, pool, 4 * references);
+        add(TopDownArrays::leaves, 1, leafBytes);
+        add(TopDownArrays::tree, pool, 16);
+        add(TopDownArrays::nodes, pool, (isMotion ? 64 : 32) * nodes);
+        add(TopDownArrays::leafReferences, pool, references * d.referenceWidth(d.primitiveCount));
+        if (isMotion) add(TopDownArrays::motionReferences, pool, 60 * references);
+        add(TopDownArrays::order, pool, 4 * references);
         if (!isWide) {
             const auto width = std::clamp<std::uint64_t>(indexWidth(nodes), 2, 4);
-            add(32, privatePool, d.treeWidth * nodes * width);
+            add(TopDownArrays::children, privatePool, d.treeWidth * nodes * width);
         }
-        add({33, 34}, pool, 132);
+        add({TopDownArrays::levelStarts, TopDownArrays::levelEnds}, pool, 132);
     }
 
     void addWork() {
         const bool splits = d.useSpatialSplits() || (isMotion && !d.isInstances());
-        add(3, 1, 24 * references);
-        add(4, 1, 4 * nodes);
-        if (!sharesSorted) add(5, 1, 4 * references);
-        add(6, 1, 6 * references);
-        add({7, 8}, 1, 16);
-        add(9, 1, 128);
+        add(TopDownArrays::references, 1, 24 * references);
+        add(TopDownArrays::parents, 1, 4 * nodes);
+        if (!sharesSorted) add(TopDownArrays::nextOrder, 1, 4 * references);
+        add(TopDownArrays::sides, 1, 6 * references);
+        add({TopDownArrays::work, TopDownArrays::nextWork}, 1, 16);
+        add(TopDownArrays::finalSizes, 1, 128);
         if (isMotion) {
             add({10, 11}, 1, 16);
             add({12, 13, 26}, 1, 4);
         }
-        add(14, 1, roundDown((references + 1023) / 256, 4));
-        add(15, 1, 16 * leaves);
-        add(16, 1, 16 * batches);
-        add(17, 1, 16 * leaves);
-        add(18, 1, 16 * batches);
-        if (splits) add(19, 1, 8 * 2 * batches);
-        if (!sharesBins) add(20, 1, 1732 * batches);
-        add(21, 1, 200 * 2 * batches);
-        if (isMotion) add(22, 1, 1536 * batches);
-        add(24, 1, 12);
-        add(25, 1, 144);
-        if (pairsTriangles(d)) addPairing(d, 0, 41);
-        if (d.isInstances()) add(40, 1, (isMotion ? 56ull : 24ull) * d.instanceCount);
-        add(61, privatePool, 24);
+        add(TopDownArrays::blockSums, 1, roundDown((references + 1023) / 256, 4));
+        add(TopDownArrays::leafWork, 1, 16 * leaves);
+        add(TopDownArrays::batchWork, 1, 16 * batches);
+        add(TopDownArrays::nextLeafWork, 1, 16 * leaves);
+        add(TopDownArrays::nextBatchWork, 1, 16 * batches);
+        if (splits) add(TopDownArrays::spatialSplits, 1, 8 * 2 * batches);
+        if (!sharesBins) add(TopDownArrays::bins, 1, 1732 * batches);
+        add(TopDownArrays::splits, 1, 200 * 2 * batches);
+        if (isMotion) add(TopDownArrays::motionBins, 1, 1536 * batches);
+        add(TopDownArrays::counters, 1, 12);
+        add(TopDownArrays::passSizes, 1, 144);
+        if (pairsTriangles(d)) addPairing(d, TopDownArrays::pairing, TopDownArrays::pairs);
+        if (d.isInstances())
+            add(TopDownArrays::instances, 1, (isMotion ? 56ull : 24ull) * d.instanceCount);
+        add(TopDownArrays::setup, privatePool, 24);
     }
 
     void addWideConversion() {
         if (leafBytes >= 22 * nodes) {
-            share(50, 23);
+            share(50, TopDownArrays::leaves);
         } else {
             add(50, 1, 22 * nodes);
         }
         add(51, privatePool, 20 * innerNodes);
-        add(52, privatePool, sortedBytes);
-        if (sharesSorted) share(5, 52);
+        add(TopDownArrays::wideReferences, privatePool, sortedBytes);
+        if (sharesSorted) share(TopDownArrays::nextOrder, TopDownArrays::wideReferences);
         add(53, privatePool, info.nodeOffsetWidth * innerNodes);
-        share(54, 3);
+        share(54, TopDownArrays::references);
         add(55, privatePool, 24 * innerNodes);
-        if (sharesBins) share(20, 55);
+        if (sharesBins) share(TopDownArrays::bins, 55);
         if (6 * references >= 8 * innerNodes) {
-            share(57, 6);
+            share(57, TopDownArrays::sides);
         } else {
             add(57, 1, 8 * nodes);
         }
-        add(58, privatePool, 128);
-        add(59, privatePool, 336);
+        add(TopDownArrays::levelCounts, privatePool, 128);
+        add(TopDownArrays::launchSizes, privatePool, 336);
         const auto fewest = std::min(innerNodes, nodes);
         add(56, privatePool, fewest < 129 ? 20 : 5 * roundDown((8 * fewest + 1023) / 256, 4));
         add(60, privatePool, 4);
@@ -230,14 +233,15 @@ struct TopDownLayout : Layout<TopDownScratchInfo> {
 
     void addEncoding(std::uint64_t bodySize) {
         const auto unit = d.riaGen < 5 ? 8 : 4;
-        add({35, 36, 37}, 2, 4 * innerNodes);
-        add({38, 39}, 2, prefixSumBytes(innerNodes));
+        add({35, TopDownArrays::firstSums, TopDownArrays::secondSums}, 2, 4 * innerNodes);
+        add({TopDownArrays::firstBlockSums, TopDownArrays::secondBlockSums}, 2,
+            prefixSumBytes(innerNodes));
         add(44, privatePool, nodes * indexWidth(divideUp(bodySize, unit)));
         add({45, 46}, privatePool, 4 * nodes);
-        add(49, privatePool, 32);
+        add(TopDownArrays::outputCounters, privatePool, 32);
         if (!d.isRefittable()) return;
-        add(47, privatePool, 272);
-        add(48, privatePool, roundUp(info.nodeOffsetWidth * innerNodes, 8));
+        add(TopDownArrays::refitHeader, privatePool, 272);
+        add(TopDownArrays::refitOrder, privatePool, roundUp(info.nodeOffsetWidth * innerNodes, 8));
     }
 };
 

@@ -29,7 +29,7 @@ constexpr std::uint64_t nodeOffsetWidth(std::uint64_t bodySize) {
     return indexWidth((bodySize + 63) / 64);
 }
 
-// ---- Scratch memory
+// ---- Scratch memory (bvh_scratch.cpp)
 
 /// One temporary array of a build. All zero stands for one that the build does without.
 struct SharedBuilderBuffer {
@@ -69,13 +69,89 @@ private:
     std::uint64_t _destination = 0, _scratch = 0;
 };
 
-/// Of a build from the leaves up. Kernels know the arrays by number.
+/// Arrays of a build from the leaves up, by the numbers that kernels know. A small build is a
+/// single partition.
+struct PLOCArrays {
+    enum : std::size_t {
+        candidates = 0,
+        nodes = 1,
+        wideNodes = 2,
+        references = 3,
+        sortedReferences = 4,
+        partitionReferences = 5,
+        sortKeys = 6,
+        sortedKeys = 7,
+        digitCounts = 8,
+        digitSums = 9,
+        partitions = 10,
+        allNodes = 11,
+        counters = 12,
+        partitionSizes = 13,
+        partitionBoxes = 14,
+        partitionRoots = 15,
+        bins = 16,
+        partitionTree = 17,
+        blocks = 18,
+        blockBins = 19,
+        partitionOrder = 20,
+        launchSizes = 21,
+        pairing = 22,  ///< and the next two
+        pairs = 25,
+        pairsOfGeometries = 26,
+    };
+};
 struct PLOCScratchInfo {
     std::array<SharedBuilderBuffer, 28> entries;
     std::uint32_t layout = 2;
 };
 PLOCScratchInfo allocatePLOCScratch(const BVHDescriptor& descriptor, ScratchAllocator& allocator);
 
+/// Those of a build from the top down. What only kernels know has no name here.
+struct TopDownArrays {
+    enum : std::size_t {
+        pairing = 0,  ///< and the next two
+        references = 3,
+        parents = 4,
+        nextOrder = 5,
+        sides = 6,
+        work = 7,
+        nextWork = 8,
+        finalSizes = 9,
+        blockSums = 14,
+        leafWork = 15,
+        batchWork = 16,
+        nextLeafWork = 17,
+        nextBatchWork = 18,
+        spatialSplits = 19,
+        bins = 20,
+        splits = 21,
+        motionBins = 22,
+        leaves = 23,
+        counters = 24,
+        passSizes = 25,
+        tree = 27,
+        nodes = 28,
+        leafReferences = 29,
+        motionReferences = 30,
+        order = 31,
+        children = 32,
+        levelStarts = 33,
+        levelEnds = 34,
+        firstSums = 36,
+        secondSums = 37,
+        firstBlockSums = 38,
+        secondBlockSums = 39,
+        instances = 40,
+        pairs = 41,  ///< and the next two
+        refitHeader = 47,
+        refitOrder = 48,
+        outputCounters = 49,
+        wideReferences = 52,
+        levelCounts = 58,
+        launchSizes = 59,
+        setup = 61,
+    };
+};
 struct TopDownScratchInfo {
     std::array<SharedBuilderBuffer, 62> entries;
     std::uint64_t nodeOffsetWidth = 0;

@@ -32,38 +32,41 @@ GBVHBindings bindingsOf(const BVHDescriptor& d, const TopDownScratch& scratch, c
                         std::uint64_t pairCounts, std::uint64_t geometries) {
     constexpr std::uint64_t leafBytes = 72, movingLeafBytes = 136;
     GBVHBindings b;
-    b.counters = scratch.address(24);
+    b.counters = scratch.address(TopDownArrays::counters);
     const auto counted =
         d.geometryKind == BVHGeometryKind::indirectInstances ? d.instanceCountAddress : pairCounts;
     if (counted) b.pairCounts = {counted, d.geometryCount};
     b.geometries = {geometries, d.geometryCount};
-    b.references = {scratch.address(3), counts.references};
-    b.order = scratch.counted(31, 4);
-    b.nextOrder = scratch.counted(5, 4);
-    b.leafWork = {scratch.address(15), counts.leaves};
-    b.batchWork = {scratch.address(16), counts.batches};
-    b.nextLeafWork = {scratch.address(17), counts.leaves};
-    b.nextBatchWork = {scratch.address(18), counts.batches};
-    b.bins = {scratch.address(20), counts.batches};
-    b.splits = {scratch.address(21), counts.batchEnds};
-    if (scratch.address(19)) b.spatialSplits = {scratch.address(19), counts.batchEnds};
-    b.leaves = {scratch.address(23), counts.leaves * (d.isMotion() ? movingLeafBytes : leafBytes)};
-    b.nodes = scratch.counted(28);
-    b.parents = {scratch.address(4), counts.leaves + counts.inner};
-    b.finalSizes = {scratch.address(9), 4};
-    b.blockSums = {scratch.address(14), divideUp<std::uint64_t>(counts.references, 1024)};
-    b.sides = {scratch.address(6), counts.moving};
-    b.passSizes = {scratch.address(25), 6};
-    b.levelStarts = scratch.counted(33, 4);
-    b.levelEnds = scratch.counted(34, 4);
-    b.work = scratch.address(7);
-    b.nextWork = scratch.address(8);
-    b.tree = scratch.counted(27, 16);
-    b.leafReferences = scratch.counted(29);
-    b.children = scratch.counted(32);
+    b.references = {scratch.address(TopDownArrays::references), counts.references};
+    b.order = scratch.counted(TopDownArrays::order, 4);
+    b.nextOrder = scratch.counted(TopDownArrays::nextOrder, 4);
+    b.leafWork = {scratch.address(TopDownArrays::leafWork), counts.leaves};
+    b.batchWork = {scratch.address(TopDownArrays::batchWork), counts.batches};
+    b.nextLeafWork = {scratch.address(TopDownArrays::nextLeafWork), counts.leaves};
+    b.nextBatchWork = {scratch.address(TopDownArrays::nextBatchWork), counts.batches};
+    b.bins = {scratch.address(TopDownArrays::bins), counts.batches};
+    b.splits = {scratch.address(TopDownArrays::splits), counts.batchEnds};
+    if (scratch.address(TopDownArrays::spatialSplits))
+        b.spatialSplits = {scratch.address(TopDownArrays::spatialSplits), counts.batchEnds};
+    b.leaves = {scratch.address(TopDownArrays::leaves),
+                counts.leaves * (d.isMotion() ? movingLeafBytes : leafBytes)};
+    b.nodes = scratch.counted(TopDownArrays::nodes);
+    b.parents = {scratch.address(TopDownArrays::parents), counts.leaves + counts.inner};
+    b.finalSizes = {scratch.address(TopDownArrays::finalSizes), 4};
+    b.blockSums = {scratch.address(TopDownArrays::blockSums),
+                   divideUp<std::uint64_t>(counts.references, 1024)};
+    b.sides = {scratch.address(TopDownArrays::sides), counts.moving};
+    b.passSizes = {scratch.address(TopDownArrays::passSizes), 6};
+    b.levelStarts = scratch.counted(TopDownArrays::levelStarts, 4);
+    b.levelEnds = scratch.counted(TopDownArrays::levelEnds, 4);
+    b.work = scratch.address(TopDownArrays::work);
+    b.nextWork = scratch.address(TopDownArrays::nextWork);
+    b.tree = scratch.counted(TopDownArrays::tree, 16);
+    b.leafReferences = scratch.counted(TopDownArrays::leafReferences);
+    b.children = scratch.counted(TopDownArrays::children);
     if (!d.isMotion()) return b;
-    b.motionBins = {scratch.address(22), counts.batches};
-    b.motionReferences = scratch.counted(30, 60);
+    b.motionBins = {scratch.address(TopDownArrays::motionBins), counts.batches};
+    b.motionReferences = scratch.counted(TopDownArrays::motionReferences, 60);
     constexpr std::size_t work[] = {10, 11, 12, 13, 26};
     for (std::size_t i = 0; i < std::size(work); ++i) b.motionWork[i] = scratch.address(work[i]);
     return b;
@@ -127,8 +130,8 @@ BuilderBuffer hardwareFormatParams(BuilderStream& stream, const BuildInputs& inp
     const bool qtb = d.isQTBEnabled(), isCurves = d.leafClass() == BVHLeafClass::curves;
     const bool isStill = !d.isInstances() && d.motionKeyframeCount < 2;
     HardwareFormatParams p;
-    p.counters = scratch.address(49);
-    p.refitHeader = scratch.address(47);
+    p.counters = scratch.address(TopDownArrays::outputCounters);
+    p.refitHeader = scratch.address(TopDownArrays::refitHeader);
     p.structureId = inputs.destination.accelerationStructureUniqueIdentifier();
     p.destinationBytes = inputs.destination.size();
     p.transformCount = d.motionTransformCount;
@@ -210,21 +213,21 @@ BuilderBuffer wideBuildParams(BuilderStream& stream, const BuildInputs& inputs,
     const auto mode = d.getPrimLeafEncodingMode();
     WideBuildParams p;
     p.destination = {inputs.destination.gpuAddress(), inputs.destination.size()};
-    p.tree = scratch.address(27);
-    p.nodes = scratch.counted(28);
-    p.order = scratch.counted(31, 4);
-    p.leafReferences = scratch.counted(29);
+    p.tree = scratch.address(TopDownArrays::tree);
+    p.nodes = scratch.counted(TopDownArrays::nodes);
+    p.order = scratch.counted(TopDownArrays::order, 4);
+    p.leafReferences = scratch.counted(TopDownArrays::leafReferences);
     p.maxWork = std::uint32_t(2 * counts.references);
     p.maxNodes = counts.inner;
     p.maxInnerNodes = p.offsetCount = p.innerNodes = nodes;
-    p.leafReferenceBytes = scratch.counted(52).count;
+    p.leafReferenceBytes = scratch.counted(TopDownArrays::wideReferences).count;
     p.blockCount = std::uint32_t(std::max<std::uint64_t>(
         1, divideUp(8 * std::min<std::uint64_t>(counts.leaves, nodes), 1024)));
     p.geometries = geometries;
-    p.levelStarts = scratch.counted(33, 4);
-    p.levelEnds = scratch.counted(34, 4);
-    p.levelCounts = scratch.counted(58, 4);
-    p.launchSizes = scratch.counted(59, sizeof(BVHLaunchSize));
+    p.levelStarts = scratch.counted(TopDownArrays::levelStarts, 4);
+    p.levelEnds = scratch.counted(TopDownArrays::levelEnds, 4);
+    p.levelCounts = scratch.counted(TopDownArrays::levelCounts, 4);
+    p.launchSizes = scratch.counted(TopDownArrays::launchSizes, sizeof(BVHLaunchSize));
     p.structureId = inputs.destination.accelerationStructureUniqueIdentifier();
     p.primitiveDataSize = d.primitiveDataSize;
     p.version = versionWord(d, d.hasTrianglePairs() && !d.isInstances(), d.isMotion());
@@ -274,19 +277,21 @@ TopDownBuild prepareTopDownBuild(BuilderStream& stream, const BuildInputs& input
     const auto& d = inputs.descriptor;
     const TopDownScratch scratch(inputs.scratch, layout);
     const Counts counts(d);
-    const auto prepared = d.instanceCount ? scratch.address(40) : 0;
+    const auto prepared = d.instanceCount ? scratch.address(TopDownArrays::instances) : 0;
     const auto pairCounts = inputs.pairCounts.gpuAddress;
-    TopDownBuild build{
-        d, &inputs.destination, {}, {}, {}, {}, {}, scratch.address(61), {}, {}, {}, {}, {}};
+    TopDownBuild build{d,  &inputs.destination,
+                       {}, {},
+                       {}, {},
+                       {}, scratch.address(TopDownArrays::setup),
+                       {}, {},
+                       {}, {},
+                       {}};
     build.resources = newResourceBuffer(stream, d, inputs.application, prepared);
     const auto geometries = build.resources.gpuAddress;
     build.bindings = stream.copyOf(bindingsOf(d, scratch, counts, pairCounts, geometries), true);
     build.instanceParams = instanceParams(stream, inputs, prepared);
-    if (pairCounts) {
-        build.pairing = {pairCounts,          scratch.address(0),  scratch.address(2),
-                         scratch.address(41), scratch.address(42), scratch.address(43),
-                         scratch.address(1),  scratch.address(61)};
-    }
+    build.pairing = scratch.pairing(inputs, TopDownArrays::pairing, TopDownArrays::pairs,
+                                    scratch.address(TopDownArrays::setup));
     if (auto* const tables = stream.device.nodeTables->buffer(stream.generation)) {
         stream.use(tables, BuilderStream::reads);
     }
@@ -295,12 +300,14 @@ TopDownBuild prepareTopDownBuild(BuilderStream& stream, const BuildInputs& input
         return build;
     }
     build.output = hardwareFormatParams(stream, inputs, scratch, geometries, prepared);
-    build.counters = viewOf(scratch, 49);
-    build.sums = {viewOf(scratch, 36), viewOf(scratch, 37)};
-    build.sumScratch = {viewOf(scratch, 38), viewOf(scratch, 39)};
+    build.counters = viewOf(scratch, TopDownArrays::outputCounters);
+    build.sums = {viewOf(scratch, TopDownArrays::firstSums),
+                  viewOf(scratch, TopDownArrays::secondSums)};
+    build.sumScratch = {viewOf(scratch, TopDownArrays::firstBlockSums),
+                        viewOf(scratch, TopDownArrays::secondBlockSums)};
     if (d.isRefittable()) {
-        build.refitHeader = viewOf(scratch, 47);
-        build.refitOrder = viewOf(scratch, 48);
+        build.refitHeader = viewOf(scratch, TopDownArrays::refitHeader);
+        build.refitOrder = viewOf(scratch, TopDownArrays::refitOrder);
     }
     return build;
 }
