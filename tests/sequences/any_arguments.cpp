@@ -34,19 +34,34 @@ Ref<_TLQHeap> newHeap(GantrelTellanDevice& device, std::uint64_t type) {
     return device.newHeapWithDescriptor(descriptor.get());
 }
 
+void add(auto& list, auto object) {
+    if (object) list.push_back(std::move(object));
+}
+auto* at(const auto& list, std::size_t place) {
+    return place < list.size() ? list[place].get() : nullptr;
+}
+
+/// Programs that do nothing are done with any number of threads in time.
+void doNothing(platform::gpu::Launch&) {}
+
 }  // namespace
 
 Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
-    const auto add = [](auto& list, auto object) {
-        if (object) list.push_back(std::move(object));
-    };
+    makeMemory();
+    makeTrees();
+    makeSamplers();
+    makeKernels();
+    makeShapes();
+    makeCommands();
+    makeMeshesAndTiles();
+    makeResident();
+    makeTables();
+}
+
+void Objects::makeMemory() {
     for (const std::uint64_t size : {16384, 100, 70000}) {
         add(buffers, device->newBufferWithLength(size, 0));
     }
-    const auto at = [](const auto& list, std::size_t place) {
-        return place < list.size() ? list[place].get() : nullptr;
-    };
-    const Ref<GantrelTellanBuffer> data = at(buffers, 0);
     untouched = device->newBufferWithLength(16384, 0);
 
     for (auto texture :
@@ -62,6 +77,10 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     for (const auto type : {TLQHeapTypeAutomatic, TLQHeapTypePlacement, TLQHeapTypeSparse}) {
         add(heaps, newHeap(*device, type));
     }
+}
+
+void Objects::makeTrees() {
+    const Ref<GantrelTellanBuffer> data = at(buffers, 0);
     const auto triangles = platform::make<TLQAccelerationStructureTriangleGeometryDescriptor>();
     triangles->triangleCount = 20;
     const auto few = platform::make<TLQPrimitiveAccelerationStructureDescriptor>(),
@@ -86,7 +105,9 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     if (data) boxes->boundingBoxBuffers.emplace_back().range = {data->gpuAddress(), 9 * 24};
     byAddress->geometryDescriptors = {boxes};
     trees.push_back(byAddress);
+}
 
+void Objects::makeSamplers() {
     for (const bool inArgumentBuffers : {false, true}) {
         const auto descriptor = platform::make<TLQSamplerDescriptor>();
         descriptor->supportArgumentBuffers = inArgumentBuffers;
@@ -94,14 +115,14 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     }
     depthStencil = device->newDepthStencilStateWithDescriptor(
         platform::make<TLQDepthStencilDescriptor>().get());
+}
 
-    // Programs that do nothing are done with any number of threads in time.
-    const auto nothing = [](platform::gpu::Launch&) {};
+void Objects::makeKernels() {
     library = TLQLibrary::describe(
         device,
-        {{.name = "plain", .runs = nothing},
-         {.name = "busy", .buffers = {0, 1, 30}, .runs = nothing},
-         {.name = "place", .type = TLQFunctionTypeVertex, .buffers = {0, 5}, .runs = nothing},
+        {{.name = "plain", .runs = doNothing},
+         {.name = "busy", .buffers = {0, 1, 30}, .runs = doNothing},
+         {.name = "place", .type = TLQFunctionTypeVertex, .buffers = {0, 5}, .runs = doNothing},
          {.name = "bend",
           .type = TLQFunctionTypeVertex,
           .buffers = {0, 35, 39, 41, 44},
@@ -110,14 +131,14 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
                   constexpr std::uint8_t tessellated = 1;
                   image.metadata("__GPU_LD_MD").table(6).set(5, tessellated);
               },
-          .runs = nothing},
-         {.name = "grow", .type = TLQFunctionTypeObject, .buffers = {0, 7}, .runs = nothing},
-         {.name = "tile", .type = TLQFunctionTypeMesh, .buffers = {1}, .runs = nothing},
+          .runs = doNothing},
+         {.name = "grow", .type = TLQFunctionTypeObject, .buffers = {0, 7}, .runs = doNothing},
+         {.name = "tile", .type = TLQFunctionTypeMesh, .buffers = {1}, .runs = doNothing},
          {.name = "shade",
           .type = TLQFunctionTypeFragment,
           .buffers = {1},
           .writesColor = true,
-          .runs = nothing},
+          .runs = doNothing},
          {.name = "help", .type = TLQFunctionTypeVisible}});
     for (const char* name : {"plain", "busy"}) {
         const auto descriptor = platform::make<TLQComputePipelineDescriptor>();
@@ -137,6 +158,9 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
         functions = kernels[0]->newVisibleFunctionTableWithDescriptor(size.get());
         intersections = kernels[0]->newIntersectionFunctionTableWithDescriptor(size.get());
     }
+}
+
+void Objects::makeShapes() {
     const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
     descriptor->fragmentFunction = library->newFunctionWithName("shade");
     descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
@@ -145,6 +169,9 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
         descriptor->supportIndirectCommandBuffers = shapes.empty();  // not behind the tessellator
         add(shapes, device->newRenderPipelineStateWithDescriptor(descriptor.get()));
     }
+}
+
+void Objects::makeCommands() {
     for (const std::uint64_t types :
          {TLQIndirectCommandTypeDispatchThreads, TLQIndirectCommandTypeDraw}) {
         for (const bool inherits : {false, true}) {
@@ -169,7 +196,9 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
             }
         }
     }
+}
 
+void Objects::makeMeshesAndTiles() {
     const auto meshes = platform::make<TLQMeshRenderPipelineDescriptor>();
     meshes->fragmentFunction = library->newFunctionWithName("shade");
     meshes->meshFunction = library->newFunctionWithName("tile");
@@ -182,8 +211,10 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     tiles->tileFunction = library->newFunctionWithName("plain");
     tiles->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
     add(shapes, device->newRenderPipelineStateWithTileDescriptor(tiles.get(), 0, nullptr));
+}
 
-    // In version 4, the GPU reaches only what is in a set.
+/// In version 4, the GPU reaches only what is in a set.
+void Objects::makeResident() {
     residencySet = device->newResidencySetWithDescriptor(nullptr);
     for (const auto& buffer : buffers) residencySet->addAllocation(buffer.get());
     for (const auto& texture : textures) residencySet->addAllocation(texture.get());
@@ -191,6 +222,9 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     for (const auto& buffer : commands) residencySet->addAllocation(buffer.get());
     residencySet->commit();
     if (queueNext) queueNext->addResidencySet(residencySet.get());
+}
+
+void Objects::makeTables() {
     samples = device->newCounterSampleBufferWithLength(4 * 8, "samples");
     const auto counterDescriptor = platform::make<TLQCounterHeapDescriptor>();
     counterDescriptor->entryCount = 4;
@@ -213,8 +247,8 @@ Objects::Objects(Ref<ZarnFenworDevice> device_) : device(std::move(device_)) {
     rateDescriptor->screenSize = {40, 40, 0};
     rateDescriptor->layers = {{{2, 2, 1}, {1, 0.5f}, {1, 1}}};
     rates = device->newRasterizationRateMapWithDescriptor(rateDescriptor.get());
-    GantrelTellanResource* const members[] = {data.get()};
-    if (data) group = device->newResourceGroupFromResources(members, 1);
+    GantrelTellanResource* const members[] = {at(buffers, 0)};
+    if (members[0]) group = device->newResourceGroupFromResources(members, 1);
     const auto layout = device->newIndirectArgumentBufferLayoutWithStructType(
         platform::make<TLQStructType>(
             std::vector<TLQStructMember>{{}, {.indirectArgumentIndex = 1, .offset = 8}})

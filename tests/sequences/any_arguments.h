@@ -54,6 +54,17 @@ struct Objects {
     Ref<TLQResourceGroup> group;
     Ref<GantrelTellanIndirectArgumentEncoder> arguments;
     Ref<GantrelTellanBuffer> untouched;  ///< nobody names it
+
+private:
+    void makeMemory();
+    void makeTrees();
+    void makeSamplers();
+    void makeKernels();
+    void makeShapes();
+    void makeCommands();
+    void makeMeshesAndTiles();
+    void makeResident();
+    void makeTables();
 };
 
 class AnyArguments {
