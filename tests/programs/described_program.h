@@ -5,6 +5,7 @@
 #include <string>
 
 #include "driver/programs/argument_gathering.h"
+#include "driver/programs/state_load_encoder.h"
 #include "platform/tellan/described_image.h"
 #include "platform/tellan/reply_image.h"
 
