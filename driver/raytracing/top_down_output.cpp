@@ -128,31 +128,24 @@ void encodeRefitOrder(BuilderStream& stream, const TopDownBuild& build,
                              {build.refitHeader.gpuAddress + countInHeader, 8});
 }
 
-}  // namespace
+constexpr std::uint32_t treeSlot = 5;  ///< the structure that is written
 
-void encodeEncodeRiaBvh(BuilderStream& stream, const TopDownBuild& build) {
-    constexpr std::uint32_t paramsSlot = 6, destinationSlot = 5, levelSlot = 7, levelsSlot = 8,
-                            tablesSlot = 10, finish = 182;
-    constexpr std::uint64_t ofMoreLeaves = 12, ofLeaves = 16, ofNodes = 28;  // among the counters
+/// Threads whose number the build has counted by then.
+enum OutputCounter : std::uint64_t { ofMoreLeaves = 12, ofLeaves = 16, ofNodes = 28 };
+void runCounted(BuilderStream& stream, const TopDownBuild& build, std::uint32_t kernel,
+                OutputCounter count, const BuilderStream::ThreadRule& rule) {
+    stream.dispatchWithIndirectThreadCountExtended({kernel, build.descriptor.isInstances()},
+                                                   {build.counters.gpuAddress + count}, {}, rule);
+}
+
+void encodeLevels(BuilderStream& stream, const TopDownBuild& build, const OutputKernels& kernels) {
+    constexpr std::uint32_t levelSlot = 7, levelsSlot = 8, childBits = 3;
     const auto& d = build.descriptor;
-    auto& params = *reinterpret_cast<HardwareFormatParams*>(build.output.cpuAddress);
-    const auto kernels = kernelsOf(d);
-    const auto destination = builderBufferOf(*build.destination);
-    const auto counted = [&](std::uint32_t kernel, std::uint64_t count,
-                             const BuilderStream::ThreadRule& rule) {
-        stream.dispatchWithIndirectThreadCountExtended(
-            {kernel, d.isInstances()}, {build.counters.gpuAddress + count}, {}, rule);
-    };
-    params.instanceLeaf = instanceLeafOf(d);
-    stream.bind(paramsSlot, build.output);
-    stream.setThreadgroupMemoryLength(0, 0);
-    stream.runThreads({kernels.start, d.isInstances()}, 1, 1);
     const auto mostNodes = std::uint32_t(std::max<std::uint64_t>(d.maxInnerNodeCount(), 1));
     for (std::uint32_t level = 0; level < d.maxDepth; ++level) {
-        constexpr std::uint32_t childBits = 3;
         stream.bindValue(levelSlot, level);
         stream.bindValue(levelsSlot, d.maxDepth);
-        counted(kernels.levels[0], ofNodes, {1, 1, 1});
+        runCounted(stream, build, kernels.levels[0], ofNodes, {1, 1, 1});
         const auto nodes = level < std::log2(mostNodes) / childBits
                                ? std::uint32_t(1) << (childBits * level)
                                : mostNodes;
@@ -160,11 +153,17 @@ void encodeEncodeRiaBvh(BuilderStream& stream, const TopDownBuild& build) {
             encodePrefixSum(stream, build.sums[i], build.sumScratch[i],
                             build.counters.from(ofNodes), nodes);
         }
-        counted(kernels.levels[1], ofNodes, {});
-        stream.bind(destinationSlot, destination);
+        runCounted(stream, build, kernels.levels[1], ofNodes, {});
+        stream.bind(treeSlot, builderBufferOf(*build.destination));
         stream.runThreads({kernels.levels[2], d.isInstances()}, 1, 1);
     }
+}
 
+void encodeLeaves(BuilderStream& stream, const TopDownBuild& build, const OutputKernels& kernels,
+                  HardwareFormatParams& params) {
+    constexpr std::uint32_t tablesSlot = 10;
+    const auto& d = build.descriptor;
+    const auto destination = builderBufferOf(*build.destination);
     if (!d.isInstances() && params.qtbEnabled) {
         if (auto* const tables = stream.device.nodeTables->buffer(stream.generation)) {
             stream.bindAddress(tablesSlot, tables->gpuAddress());
@@ -173,26 +172,49 @@ void encodeEncodeRiaBvh(BuilderStream& stream, const TopDownBuild& build) {
     if (d.leafClass() == BVHLeafClass::curves) {
         encodeCopyControlPoints(stream, d, build.resources, destination);
     }
-    stream.bind(destinationSlot, destination);
-    counted(kernels.leaves, ofLeaves, {});
+    stream.bind(treeSlot, destination);
+    runCounted(stream, build, kernels.leaves, ofLeaves, {});
     params.secondThreadgroupMemory =
         std::uint16_t(leafMemory(stream, d, params, kernels.leavesPerGroup));
     stream.setThreadgroupMemoryLength(params.secondThreadgroupMemory, 0);
-    counted(kernels.moreLeaves, ofMoreLeaves, {1, kernels.leavesPerGroup, kernels.leavesPerGroup});
+    runCounted(stream, build, kernels.moreLeaves, ofMoreLeaves,
+               {1, kernels.leavesPerGroup, kernels.leavesPerGroup});
+}
 
+/// What the application keeps with primitives, and how much of it each geometry has.
+void encodePrimitiveData(BuilderStream& stream, const TopDownBuild& build,
+                         const BuilderBuffer& destination) {
+    encodeCopyPPD(stream, build.descriptor, build.resources, destination);
+    const auto noOffset = stream.allocateInline(sizeof(std::uint64_t), false).gpuAddress;
+    encodeStridedCopy(
+        stream, {build.resources.gpuAddress + offsetof(BVHGeometryRecord, dataStride), noOffset,
+                 sizeof(BVHGeometryRecord), build.descriptor.geometryCount, sizeof(BVHGeometry),
+                 destination.gpuAddress + sizeof(BVHContents),
+                 destination.gpuAddress + offsetof(BVHHeader, contents), sizeof(BVHGeometry)});
+}
+
+}  // namespace
+
+void encodeEncodeRiaBvh(BuilderStream& stream, const TopDownBuild& build) {
+    constexpr std::uint32_t formatSlot = 6, finish = 182;
+    const auto& d = build.descriptor;
+    auto& params = *reinterpret_cast<HardwareFormatParams*>(build.output.cpuAddress);
+    const auto kernels = kernelsOf(d);
+    params.instanceLeaf = instanceLeafOf(d);
+    stream.bind(formatSlot, build.output);
+    stream.setThreadgroupMemoryLength(0, 0);
+    stream.runThreads({kernels.start, d.isInstances()}, 1, 1);
+    encodeLevels(stream, build, kernels);
+    encodeLeaves(stream, build, kernels, params);
+
+    const auto destination = builderBufferOf(*build.destination);
     if (d.isInstances()) {
         encodeCopyMotionTransforms(stream, d, destination);
     } else {
-        encodeCopyPPD(stream, d, build.resources, destination);
-        const auto noOffset = stream.allocateInline(sizeof(std::uint64_t), false).gpuAddress;
-        encodeStridedCopy(
-            stream, {build.resources.gpuAddress + offsetof(BVHGeometryRecord, dataStride), noOffset,
-                     sizeof(BVHGeometryRecord), d.geometryCount, sizeof(BVHGeometry),
-                     destination.gpuAddress + sizeof(BVHContents),
-                     destination.gpuAddress + offsetof(BVHHeader, contents), sizeof(BVHGeometry)});
+        encodePrimitiveData(stream, build, destination);
     }
     if (d.isRefittable()) encodeRefitOrder(stream, build, destination);
-    stream.bind(destinationSlot, destination);
+    stream.bind(treeSlot, destination);
     stream.runThreads(finish, 1, 1);
 }
 
