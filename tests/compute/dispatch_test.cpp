@@ -240,10 +240,11 @@ TEST_F(Dispatch, ProgramsOfTheDriverRunInBetween) {
     context.useResource(*own, 3);
     const std::uint64_t buffers[] = {own->gpuAddress()};
     const auto& program = static_cast<ZarnFenworFamilyComputePipeline&>(*driver).impl();
-    for (const auto& size : {LaunchSize::ofThreads({64, 1, 1}, {32, 1, 1}),
-                             LaunchSize::ofThreadgroups({3, 1, 1}, {16, 1, 1}),
-                             LaunchSize::ofThreadgroupsAt(own->gpuAddress(), nullptr, {8, 1, 1}),
-                             LaunchSize::at(own->gpuAddress() + 12, nullptr)}) {
+    const LaunchSize sizes[] = {LaunchSize::ofThreads({64, 1, 1}, {32, 1, 1}),
+                                LaunchSize::ofThreadgroups({3, 1, 1}, {16, 1, 1}),
+                                LaunchSize::ofThreadgroupsAt(own->gpuAddress(), nullptr, {8, 1, 1}),
+                                LaunchSize::at(own->gpuAddress() + 12, nullptr)};
+    for (const auto& size : sizes) {
         context.launch({.kernel = program,
                         .size = size,
                         .arguments = {{{ArgumentSources::Array{}, {buffers, sizeof buffers}}}},

@@ -783,7 +783,7 @@ void OrderedApplication::runAroundIdle(Pass::Kind kind, Kind work) {
         behind.kind = Pass::concurrent;
     }
     idle.isIdle = true;
-    (_isNext ? first.barriersBehind : idle.barriersBefore) = {{first.stage(), idle.stage()}};
+    (_isNext ? first.barriersBehind : idle.barriersBefore).push_back({first.stage(), idle.stage()});
     later.barriersBefore = {{idle.stage(), later.stage()}};
     before.work = {first};
     between.work = {idle};
