@@ -105,6 +105,20 @@ bool hasTileSize(const TLQRenderPassDescriptor& descriptor, DeviceOptions option
                     : chooseTileSize(bytes, samples, shared).width != 0;
 }
 
+/// What is wrong with the bytes that a sample gets when the pass names their number. Whoever writes
+/// more than these writes to the next sample.
+const char* faultOfSampleBytes(const TLQRenderPassDescriptor& descriptor, DeviceOptions options) {
+    if (descriptor.imageblockSampleLength == 0) return nullptr;
+    FramebufferDriverConfig config(descriptor, options);
+    const auto bytes = layoutOf(config).bytesPerSample;
+    if (bytes < descriptor.imageblockSampleLength) {
+        return "The tiles have no room for so much memory";
+    }
+    config.imageblockSampleLength = 0;
+    return bytes < layoutOf(config).bytesPerSample ? "The targets need more of a sample's memory"
+                                                   : nullptr;
+}
+
 /// Programs write pixels, never blocks of them.
 bool hasPixels(const TLQRenderPassAttachmentDescriptor& attachment) {
     if (!attachment.texture) return true;
@@ -247,6 +261,10 @@ PassSize checkPass(const TLQRenderPassDescriptor& descriptor, ZarnFenworFamilyDe
     if (!liesInBlocks(descriptor.depthAttachment) || !liesInBlocks(descriptor.stencilAttachment)) {
         TLQReportFailure(0, "TLQRenderPassDescriptor",
                          "Depth or stencil in rows or shared tiles cannot be drawn to");
+        return {};
+    }
+    if (const auto* fault = faultOfSampleBytes(descriptor, device.impl()->options)) {
+        TLQReportFailure(0, "TLQRenderPassDescriptor", "%s", fault);
         return {};
     }
     if (!hasTileSize(descriptor, device.impl()->options)) {

@@ -540,7 +540,9 @@ public:
     bool lateBound = false;  ///< pipelines learn later which attachment they draw to
 
     std::uint64_t tileWidth = 0, tileHeight = 0;  ///< 0: the driver chooses
-    std::uint64_t imageblockSampleLength = 0, threadgroupMemoryLength = 0;
+    /// Of a sample, in bytes, with all targets: up to 64, or 128 with `lateBound`. 0: the targets.
+    std::uint64_t imageblockSampleLength = 0;
+    std::uint64_t threadgroupMemoryLength = 0;
     TLQHeld<_TLQRasterizationRateMap> rasterizationRateMap;
     std::uint64_t pointObjectSelector = 0;
     std::array<TLQRenderPassSampleBufferAttachment, 4> sampleBufferAttachments;

@@ -189,7 +189,14 @@ TEST_F(IllegalPasses, AreRefusedWithTheirReason) {
              }
              pass.tileWidth = pass.tileHeight = 32;
          }},
-        {"room for so much memory", [](Pass& pass) { pass.imageblockSampleLength = 129; }},
+        {"room for so much memory", [](Pass& pass) { pass.imageblockSampleLength = 65; }},
+        {"more of a sample's memory",
+         [&](Pass& pass) {
+             for (int i = 0; i < 3; ++i) pass.colorAttachments[i].texture = color({});
+             pass.imageblockSampleLength = 8;
+         }},
+        {"room for so much memory",
+         [](Pass& pass) { pass.lateBound = true, pass.imageblockSampleLength = 129; }},
         {"room for so much memory",
          [&](Pass& pass) {
              pass.colorAttachments[0].texture = color({.samples = 4});
