@@ -279,19 +279,13 @@ TopDownBuild prepareTopDownBuild(BuilderStream& stream, const BuildInputs& input
     const Counts counts(d);
     const auto prepared = d.instanceCount ? scratch.address(TopDownArrays::instances) : 0;
     const auto pairCounts = inputs.pairCounts.gpuAddress;
-    TopDownBuild build{d,  &inputs.destination,
-                       {}, {},
-                       {}, {},
-                       {}, scratch.address(TopDownArrays::setup),
-                       {}, {},
-                       {}, {},
-                       {}};
+    const auto setup = scratch.address(TopDownArrays::setup);
+    TopDownBuild build{d, &inputs.destination, {}, {}, {}, {}, {}, setup, {}, {}, {}, {}, {}};
     build.resources = newResourceBuffer(stream, d, inputs.application, prepared);
     const auto geometries = build.resources.gpuAddress;
     build.bindings = stream.copyOf(bindingsOf(d, scratch, counts, pairCounts, geometries), true);
     build.instanceParams = instanceParams(stream, inputs, prepared);
-    build.pairing = scratch.pairing(inputs, TopDownArrays::pairing, TopDownArrays::pairs,
-                                    scratch.address(TopDownArrays::setup));
+    build.pairing = scratch.pairing(inputs, TopDownArrays::pairing, TopDownArrays::pairs, setup);
     if (auto* const tables = stream.device.nodeTables->buffer(stream.generation)) {
         stream.use(tables, BuilderStream::reads);
     }
