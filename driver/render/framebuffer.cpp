@@ -110,13 +110,15 @@ bool hasTileSize(const TLQRenderPassDescriptor& descriptor, DeviceOptions option
 const char* faultOfSampleBytes(const TLQRenderPassDescriptor& descriptor, DeviceOptions options) {
     if (descriptor.imageblockSampleLength == 0) return nullptr;
     FramebufferDriverConfig config(descriptor, options);
-    const auto bytes = layoutOf(config).bytesPerSample;
-    if (bytes < descriptor.imageblockSampleLength) {
+    const auto layout = layoutOf(config);
+    // Targets for which tiles have no room lie elsewhere, and may be counted, too.
+    if (layout.bytesPerSample + layout.spillBytesPerSample < descriptor.imageblockSampleLength) {
         return "The tiles have no room for so much memory";
     }
     config.imageblockSampleLength = 0;
-    return bytes < layoutOf(config).bytesPerSample ? "The targets need more of a sample's memory"
-                                                   : nullptr;
+    return layout.bytesPerSample < layoutOf(config).bytesPerSample
+               ? "The targets need more of a sample's memory"
+               : nullptr;
 }
 
 /// Programs write pixels, never blocks of them.

@@ -197,6 +197,13 @@ TEST_F(IllegalPasses, AreRefusedWithTheirReason) {
          }},
         {"room for so much memory",
          [](Pass& pass) { pass.lateBound = true, pass.imageblockSampleLength = 129; }},
+        {"",  // the last target lies elsewhere
+         [&](Pass& pass) {
+             for (int i = 0; i < 5; ++i) {
+                 pass.colorAttachments[i].texture = texture(TLQPixelFormatRGBA32F);
+             }
+             pass.imageblockSampleLength = 80;
+         }},
         {"room for so much memory",
          [&](Pass& pass) {
              pass.colorAttachments[0].texture = color({.samples = 4});
