@@ -155,7 +155,7 @@ TileMemoryLayout FramebufferCompilerConfig::buildDrawBufferState(
     const bool isBoundLate = mapping == Mapping::boundLate;
     const bool hasOpenFormats = std::any_of(targets.begin(), targets.end(),
                                             [](const auto& target) { return target.isOpen; });
-    const std::uint32_t budget = isForLateBinding ? 128 : 64;
+    const auto budget = mostBytesPerSample(isForLateBinding);
 
     const bool fits = allFit(*this, budget);
     const bool unpacksIntegers = fits && !hasOpenFormats && !isBoundLate;

@@ -62,6 +62,10 @@ struct FramebufferCompilerConfig {
     Mapping mapping = Mapping::identity;
     std::uint32_t rasterSampleCount = 1, colorSampleCount = 1;
     bool isForLateBinding = false;  ///< there is more memory then
+    /// That a tile has for a sample, at most.
+    static constexpr std::uint32_t mostBytesPerSample(bool isForLateBinding) {
+        return isForLateBinding ? 128 : 64;
+    }
 };
 
 }  // namespace Zarn

@@ -74,7 +74,6 @@ TileSize tileOf(Device& device, const FramebufferDriverConfig& config,
 /// So many samples that even a full tile of theirs has room in the smallest tile: the layout of
 /// most passes does not matter.
 bool certainlyFits(const TLQRenderPassDescriptor& descriptor) {
-    constexpr std::uint32_t mostBytesPerSample = 64;
     std::uint64_t samples = std::max({descriptor.defaultRasterSampleCount,
                                       descriptor.defaultColorSampleCount, std::uint64_t(1)});
     const auto count = [&](const TLQRenderPassAttachmentDescriptor& attachment) {
@@ -83,8 +82,7 @@ bool certainlyFits(const TLQRenderPassDescriptor& descriptor) {
     std::ranges::for_each(descriptor.colorAttachments, count);
     count(descriptor.depthAttachment);
     count(descriptor.stencilAttachment);
-    const auto bytes =
-        std::max(mostBytesPerSample, std::uint32_t(descriptor.imageblockSampleLength));
+    const auto bytes = FramebufferCompilerConfig::mostBytesPerSample(descriptor.lateBound);
     return chooseTileSize(bytes, std::uint32_t(samples),
                           std::uint32_t(descriptor.threadgroupMemoryLength))
                .width != 0;

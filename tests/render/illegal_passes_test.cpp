@@ -206,6 +206,14 @@ TEST_F(IllegalPasses, AreRefusedWithTheirReason) {
          }},
         {"room for so much memory",
          [&](Pass& pass) {
+             pass.depthAttachment = {};
+             for (int i = 0; i < 5; ++i) {
+                 pass.colorAttachments[i].texture = texture(TLQPixelFormatRGBA32F, {.samples = 4});
+             }
+             pass.lateBound = true;
+         }},
+        {"room for so much memory",
+         [&](Pass& pass) {
              pass.colorAttachments[0].texture = color({.samples = 4});
              pass.depthAttachment = {};
              pass.imageblockSampleLength = 64;
