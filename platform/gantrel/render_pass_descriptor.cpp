@@ -146,7 +146,6 @@ private:
 };
 
 const char* PassCheck::faultOfNumbers() const {
-    constexpr std::uint64_t mostSampleBytes = 128;
     const auto isSupported = [&](std::uint64_t sampleCount) {
         return sampleCount == 0 || TLQSupportsSampleCount(_device, sampleCount);
     };
@@ -154,8 +153,7 @@ const char* PassCheck::faultOfNumbers() const {
         !isSupported(_pass.defaultColorSampleCount)) {
         return "The device has no such number of samples";
     }
-    if (_pass.imageblockSampleLength > mostSampleBytes ||
-        _pass.threadgroupMemoryLength > _device->maxThreadgroupMemoryLength()) {
+    if (_pass.threadgroupMemoryLength > _device->maxThreadgroupMemoryLength()) {
         return "The tiles have no room for so much memory";
     }
     return nullptr;

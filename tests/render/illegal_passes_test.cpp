@@ -190,6 +190,8 @@ TEST_F(IllegalPasses, AreRefusedWithTheirReason) {
              pass.tileWidth = pass.tileHeight = 32;
          }},
         {"room for so much memory", [](Pass& pass) { pass.imageblockSampleLength = 65; }},
+        {"room for so much memory",
+         [](Pass& pass) { pass.imageblockSampleLength = 1ull << 32 | 8; }},
         {"more of a sample's memory",
          [&](Pass& pass) {
              for (int i = 0; i < 3; ++i) pass.colorAttachments[i].texture = color({});
