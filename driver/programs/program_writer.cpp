@@ -1,8 +1,8 @@
 #include "driver/programs/program_writer.h"
 
-#include <cstring>
 #include <span>
 
+#include "driver/common/unaligned.h"
 #include "driver/hardware/state_load_words.h"
 
 namespace Zarn {
@@ -11,10 +11,7 @@ namespace {
 using Argument = DriverArgumentOffset;
 
 void addBits(std::uint8_t* place, std::uint32_t bits) {
-    std::uint32_t word;
-    std::memcpy(&word, place, sizeof word);
-    word |= bits;
-    std::memcpy(place, &word, sizeof word);
+    store(place, load<std::uint32_t>(place) | bits);
 }
 
 /// Tells the program where the parts of its argument block lie.
@@ -44,7 +41,7 @@ void writeArguments(const DataBufferSpan& block, const ProgramArguments& argumen
         for (const auto state : states) {
             for (std::uint32_t k = 0; k < words; ++k) {
                 const auto word = sources.word<std::uint64_t>(section, state + k);
-                std::memcpy(place, &word, sizeof word);
+                store(place, word);
                 place += sizeof word;
             }
         }
@@ -98,7 +95,7 @@ WrittenProgram writeProgram(const ProgramPlace& place, const LoadableProgram& pr
                               .set<StateLoad::FirstRegister>(state.linkedSamplers->firstRegister)
                               .set<StateLoad::Count>(linked.size() / arguments.samplerWords())
                               .set<StateLoad::Address>(sections.base + arguments.globalSamplers);
-        std::memcpy(cpu + state.linkedSamplers->offset, &load, sizeof load);
+        store(cpu + state.linkedSamplers->offset, load);
     }
     return {cpu, gpu, std::size_t(end - cpu)};
 }

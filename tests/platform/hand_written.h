@@ -21,7 +21,7 @@ inline Ref<GantrelTellanDevice> plainDevice() {
     for (std::uint32_t i = 0; i < Zarn::dataBufferPoolCount; ++i) {
         GantrelResourceArgs args{};
         args.length = 32768;
-        args.executable = i == Zarn::poolPrograms ? 0x8000 : 0;
+        args.executable = i == Zarn::poolPrograms ? args.isExecutable : 0;
         pools.push_back(make<GantrelTellanResourcePool>());
         pools.back()->initWithDevice(device.get(), args, 0);
         pointers.push_back(pools.back().get());
