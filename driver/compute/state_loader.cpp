@@ -62,7 +62,7 @@ void ComputeUSCStateLoader::emit(const ComputeProgramVariant& program, const Sta
                                  const Launch& launch) {
     ImageBlock image;
     if (imageBlockMemory(program) != 0) {
-        image = {divideUp(program.imageBlockSampleSize, 4) - 1, 1, imageWidth, imageHeight};
+        image = {divideUp(program.imageBlockSampleSize, 4), 1, imageWidth, imageHeight};
     }
     ESLStateLoadEncoderGen1::SpecLM localMemory;
     localMemory.setComputeImageBlockData(image, launch.threadgroupMemory);

@@ -357,9 +357,9 @@ struct LocalMemoryShape : Word<LocalMemoryShape, std::uint16_t> {
 };
 struct LocalMemorySize : Word<LocalMemorySize, std::uint16_t> {
     struct SamplesCode : Field<0, 2> {};
-    struct SampleSizePlusOne : Field<4, 4, 1> {};
-    struct Granules : Field<8, 8, 8> {};  ///< of 256 bytes
-    using Fields = FieldList<SamplesCode, SampleSizePlusOne, Granules>;
+    struct SampleBytes : Field<4, 4, 3> {};  ///< of 8 bytes
+    struct Granules : Field<8, 8, 8> {};     ///< of 256 bytes
+    using Fields = FieldList<SamplesCode, SampleBytes, Granules>;
 };
 struct LocalMemoryWords {
     LocalMemoryShape shape;

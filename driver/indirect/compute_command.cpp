@@ -117,7 +117,7 @@ void ComputeCommand::recalculateThreadgroupOffsets() {
     const auto& [width, height] = at<IndirectDispatchSize>(header().sizes).imageBlock;
     ESLInstructionEncoderGen2_3::SpecLM localMemory;
     localMemory.setComputeImageBlockData(
-        {.sampleSizeCode = memory.sampleWords, .width = width, .height = height}, total);
+        {.sampleWords = memory.sampleWords, .width = width, .height = height}, total);
     at<LocalMemoryWords>(header().stateLoads) = localMemory;
 }
 

@@ -42,11 +42,12 @@ std::uint32_t samplesCode(const ImageBlock& image) {
     return ceilLog2(image.samples);
 }
 
+std::uint64_t sampleBytes(const ImageBlock& image) { return roundUp(4 * image.sampleWords, 8); }
+
 std::uint64_t imageBytes(const ImageBlock& image) {
-    if (image.sampleSizeCode == 0 || image.width == 0 || image.height == 0) return 0;
-    const std::uint64_t sampleBytes = (image.sampleSizeCode * 4 + 4) / 8 * 8;
+    if (image.width == 0 || image.height == 0) return 0;
     const auto pixels = nextPowerOfTwo(image.width) * nextPowerOfTwo(image.height);
-    return sampleBytes * std::max(image.samples, 1u) * roundUp(pixels, 16);
+    return sampleBytes(image) * std::max(image.samples, 1u) * roundUp(pixels, 16);
 }
 
 void setTotal(LocalMemoryWords& words, std::uint64_t memory) {
@@ -82,7 +83,7 @@ std::uint64_t granules(std::uint32_t temporaries) {
 void ESLInstructionEncoderGen2_3::SpecLM::setComputeImageBlockData(const ImageBlock& image,
                                                                    std::uint32_t memory) {
     const auto bytes = imageBytes(image);
-    size.set<LocalMemorySize::SampleSizePlusOne>(bytes ? image.sampleSizeCode + 1 : 0)
+    size.set<LocalMemorySize::SampleBytes>(bytes ? sampleBytes(image) : 0)
         .set<LocalMemorySize::SamplesCode>(bytes ? samplesCode(image) : 0);
     shape.set<LocalMemoryShape::Shape>(bytes ? shapeCode(image.width, image.height)
                                              : LocalMemoryShape::noImage);
@@ -92,7 +93,7 @@ void ESLInstructionEncoderGen2_3::SpecLM::setComputeImageBlockData(const ImageBl
 void ESLInstructionEncoderGen2_3::SpecLM::setFragmentImageBlockData(const ImageBlock& image,
                                                                     std::uint32_t memory) {
     const auto bytes = imageBytes(image);
-    size.set<LocalMemorySize::SampleSizePlusOne>(image.sampleSizeCode + 1)
+    size.set<LocalMemorySize::SampleBytes>(sampleBytes(image))
         .set<LocalMemorySize::SamplesCode>(bytes ? samplesCode(image) : ceilLog2(image.samples));
     if (bytes) shape.set<LocalMemoryShape::Shape>(shapeCode(image.width, image.height));
     setTotal(*this, memory + bytes);

@@ -14,7 +14,7 @@ namespace Zarn {
 
 /// The part of a core's local memory that holds an image: of a threadgroup, or of a tile.
 struct ImageBlock {
-    std::uint32_t sampleSizeCode = 0;  ///< in units of 4 bytes, less one
+    std::uint32_t sampleWords = 0;  ///< of 4 bytes
     std::uint32_t samples = 1, width = 0, height = 0;
 };
 

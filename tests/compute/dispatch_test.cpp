@@ -6,8 +6,11 @@
 
 #include "driver/compute/compute_encoder_next.h"
 #include "driver/compute/threadgroup_shape.h"
+#include "driver/hardware/compute_words.h"
+#include "driver/hardware/state_load_words.h"
 #include "driver/programs/argument_table_next.h"
 #include "driver/programs/geometry_variants.h"
+#include "platform/gpu/arena.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/runtime/clock.h"
 #include "platform/tellan/reply_image.h"
@@ -106,6 +109,35 @@ TEST_F(Dispatch, BindingsSayWhereTheirBufferLies) {
     const auto nothing = bound.buffers[3];
     encoder->setBufferOffset(1024, 3);
     EXPECT_EQ(bound.buffers[3], nothing);
+}
+
+/// The GPU gives them the memory for which their state-load program asks.
+TEST_F(Dispatch, LaunchesAskForAsMuchMemoryAsTheirImageTakes) {
+    for (const std::uint32_t bytes : {4, 8, 12, 20, 32}) {
+        const auto paint = kernel({.name = "paint", .more = [&](platform::ReplyImage& image) {
+                                       image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, bytes);
+                                   }});
+        const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
+        encoder->setComputePipelineState(paint.get());
+        encoder->setImageblockWidth(16, 8);
+        auto& buffers = encoder->impl().common.buffers;
+        const auto* const place =
+            buffers.reserveStream(poolComputeStream, sizeof(DirectLaunch)).cpu;
+        encoder->dispatchThreadgroups({1, 1, 1}, {16, 8, 1});
+        DirectLaunch launch;
+        std::memcpy(&launch, place, sizeof launch);
+        const auto& loads =
+            static_cast<ZarnFenworFamilyComputePipeline&>(*paint).impl().variant->loadState;
+        LocalMemoryWords memory;
+        std::memcpy(&memory,
+                    platform::gpu::arena().cpu(
+                        launch.program.get<LaunchProgram::Address>() + loads.encoder.headerOffset(),
+                        sizeof memory),
+                    sizeof memory);
+        EXPECT_EQ(memory.size.get<LocalMemorySize::Granules>(),
+                  paint->imageblockMemoryLengthForDimensions({16, 8, 1}));
+        encoder->endEncoding();
+    }
 }
 
 TEST_F(Dispatch, JoinedEncodersHaveNoImageBlockYet) {

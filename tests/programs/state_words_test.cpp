@@ -78,7 +78,7 @@ TEST(StateLoadEncoder, FragmentProgramsHaveATailAndVertexProgramsTwoGranules) {
 
 TEST(StateLoadEncoder, SaysHowMuchLocalMemoryAnImageTakes) {
     Encoder::SpecLM words;
-    words.setComputeImageBlockData({.sampleSizeCode = 3, .width = 8, .height = 8}, 0);
+    words.setComputeImageBlockData({.sampleWords = 3, .width = 8, .height = 8}, 0);
     EXPECT_EQ(words.shape.raw(), 26 << 10 | 0x14D);
     EXPECT_EQ(words.size.raw(), 4 << 8 | 2 << 4);
     words.setComputeImageBlockData({}, 257);
