@@ -75,6 +75,9 @@ public:
     [[nodiscard]] bool addResolveTarget(std::size_t attachment, const AttachmentImage& image);
     /// Whether draws have tested against depth, or against stencil.
     bool hasReadContents(std::size_t attachment) const;
+    /// Whose contents are not needed, since draws here replace them before any reads them. Only in
+    /// a pass that other contexts share: they may have read.
+    AttachmentMask replaced = 0;
 
     /// Called before a record is ended so that the pass can go on in another.
     std::vector<std::function<void(std::uint64_t reasons)>> splitHandlers;

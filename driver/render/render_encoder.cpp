@@ -338,7 +338,11 @@ void ZarnFenworFamilyRenderContext::setResolveTexture(const char* method, std::u
 
 void ZarnFenworFamilyRenderContext::setCleared(std::size_t attachment) {
     if (!isOpen() || _impl->hasReadContents(attachment)) return;
-    changeFramebuffer([=](Zarn::Framebuffer& pass) { pass.storeActions.dropLoaded(attachment); });
+    if (_pass) {
+        _impl->replaced |= Zarn::attachmentBit(attachment);
+    } else {
+        _framebuffer->storeActions.dropLoaded(attachment);
+    }
 }
 
 // ---- Order

@@ -63,7 +63,11 @@ void ZarnFenworFamilyThreadedRenderPass::endEncoding() {
         TLQReportFailure(0, __func__, "An encoder of this parallel one was not ended");
         part.encoder->endEncoding();
     }
-    if (!parts.empty()) _impl->applyChanges(parts.back().encoder->impl());
+    if (!parts.empty()) {
+        auto& last = parts.back().encoder->impl();
+        _impl->applyChanges(last);
+        dropLoaded(parts, last.framebuffer.storeActions);
+    }
     join(parts);
     _impl = nullptr;
     GantrelTellanParallelRenderCommandEncoder::endEncoding();
@@ -129,7 +133,19 @@ void ZarnFenworFamilyThreadedRenderPass::join(const std::vector<Part>& parts) {
     }
 }
 
-// ---- What is stored
+// ---- What is loaded and stored
+
+void ZarnFenworFamilyThreadedRenderPass::dropLoaded(const std::vector<Part>& parts,
+                                                    Zarn::StoreActions& actions) {
+    for (const auto attachment : {Zarn::depthIndex, Zarn::stencilIndex}) {
+        for (const auto& part : parts) {
+            const auto& context = part.encoder->impl();
+            const bool isReplaced = context.replaced & Zarn::attachmentBit(attachment);
+            if (isReplaced) actions.dropLoaded(attachment);
+            if (isReplaced || context.hasReadContents(attachment)) break;
+        }
+    }
+}
 
 void ZarnFenworFamilyThreadedRenderPass::setStoreAction(std::size_t attachment,
                                                         std::uint64_t action, const char* method) {

@@ -74,6 +74,8 @@ private:
     Ref<GantrelTellanRenderCommandEncoder> newEncoder(const Zarn::ProgramSampling* sampling);
     std::vector<Part> takeParts();
     void join(const std::vector<Part>& parts);
+    /// Of depth and stencil, what some encoder replaces before any has read it.
+    static void dropLoaded(const std::vector<Part>& parts, Zarn::StoreActions& actions);
     void setStoreAction(std::size_t attachment, std::uint64_t action, const char* method);
 
     std::shared_ptr<Zarn::ThreadedRenderPass> _impl;

@@ -925,6 +925,31 @@ TEST_F(PlayedPasses, ClearedDepthIsNotLoaded) {
         target->getBytes(texels.data(), 80, 0, {{}, {20, 20, 1}}, 0, 0);
         EXPECT_EQ(texels, std::vector<float>(400, isCleared ? 0.25f : 0.5f));
     }
+
+    // Encoders that share a pass do not know whether one before them has read.
+    for (const bool isRead : {false, true}) {
+        depth.loadAction = TLQLoadActionClear;
+        depth.clearDepth = 0.5;
+        run(pass, [](auto&) {});
+        depth.loadAction = TLQLoadActionLoad;
+        depth.clearDepth = 0.25;
+        const auto buffer = queue->commandBuffer();
+        const auto parallel = buffer->parallelRenderCommandEncoderWithDescriptor(pass.get());
+        for (const bool isLast : {false, true}) {
+            const auto encoder = parallel->renderCommandEncoder();
+            if (isLast) encoder->setDepthCleared();
+            encoder->setRenderPipelineState(pipeline.get());
+            if (isLast || isRead) encoder->setDepthStencilState(writes.get());
+            encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+            encoder->endEncoding();
+        }
+        parallel->endEncoding();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        float texel = 0;
+        target->getBytes(&texel, 80, 0, {{}, {1, 1, 1}}, 0, 0);
+        EXPECT_EQ(texel, isRead ? 0.5f : 0.25f);
+    }
 }
 
 /// A pass whose programs read the depth that it writes works on a copy of the driver's. No
