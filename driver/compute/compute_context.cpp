@@ -268,9 +268,9 @@ bool ComputeContext::prepareDispatch(const ComputeSize& threads) {
 }
 
 /// Large dispatches are cut, so that others get their turn in between, unless the program looks at
-/// them as a whole.
+/// them as a whole. Object and mesh functions know nothing of slices.
 bool ComputeContext::slicesDispatches() const {
-    return common.device.options.get<DeviceOptions::SplitDispatches>() &&
+    return common.device.options.get<DeviceOptions::SplitDispatches>() && !_guestBody &&
            !_pipeline->variant->readsWholeDispatch();
 }
 

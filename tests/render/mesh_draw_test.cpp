@@ -152,6 +152,24 @@ TEST_F(MeshDraws, AreWhatTheirFunctionsStart) {
               (Lines{"object 160 of 32", "object 100 of 32", "mesh 32 of 16", "mesh 100 of 32"}));
 }
 
+struct SplitOption {
+    SplitOption() { setenv("ZARN_COMPUTE_SPLIT_DISPATCH", "1", 1); }
+};
+/// A process reads its options once, so this one only works in a process of its own.
+class SlicedMeshDraws : SplitOption, public MeshDraws {};
+
+TEST_F(SlicedMeshDraws, StayWhole) {
+    if (!device->impl()->options.get<DeviceOptions::SplitDispatches>()) GTEST_SKIP();
+    const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
+    const auto both = pipeline(true);
+    encoder->setRenderPipelineState(both.get());
+    setCount(*encoder, 1);
+    encoder->drawMeshThreadgroups({1, 130, 1}, {1, 1, 1}, {16, 1, 1});
+    encoder->endEncoding();
+    EXPECT_EQ(drawn(*buffer), "3 x 1\n");
+    EXPECT_EQ(ranInAnyOrder(), (Lines{"object 130 of 1", "mesh 16 of 16"}));
+}
+
 /// Where the records of a split pass are all found, each draw takes place once.
 TEST_F(MeshDraws, TakeMoreThanAGroupOfRecords) {
     const auto& cores = device->impl()->coreConfiguration;
