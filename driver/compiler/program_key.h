@@ -90,10 +90,10 @@ template <KeyToken Program, KeyToken Record>
 using LibraryKey = ConfiguredProgramKey<Program, Record, DriverShaderCompilationMode::inLibrary>;
 
 using BlitVertexProgramKey = OnDemandKey<KeyToken::blitVertex, KeyToken::blitVertexConfiguration>;
-using UberBlitProgramKey = OnDemandKey<KeyToken::uberBlit, KeyToken::uberBlitConfiguration>;
 using TensorBlitProgramKey = OnDemandKey<KeyToken::tensorBlit, KeyToken::tensorBlitConfiguration>;
 using ComputeControlFlowPredicateProgramKey =
     OnDemandKey<KeyToken::controlFlowPredicate, KeyToken::predicateConfiguration>;
+using UberBlitProgramKey = LibraryKey<KeyToken::uberBlit, KeyToken::uberBlitConfiguration>;
 using BlitSparseProgramKey = LibraryKey<KeyToken::blitSparse, KeyToken::blitSparseConfiguration>;
 using BlitFastClearProgramKey =
     LibraryKey<KeyToken::blitFastClear, KeyToken::fastClearConfiguration>;

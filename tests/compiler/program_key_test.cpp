@@ -84,6 +84,8 @@ TEST(ProgramKeys, WhatTheShaderLibraryHas) {
     EXPECT_TRUE(BVHBuilderProgramKey(BvhBuilderWord::fromRaw(5)).isPrecompiledToPipelineCache());
     EXPECT_FALSE(BVHBuilderProgramKey(BvhBuilderWord{}.set<BvhBuilderWord::Verifies>())
                      .isPrecompiledToPipelineCache());
+    EXPECT_TRUE(UberBlitProgramKey().isPrecompiledToPipelineCache());
+    EXPECT_FALSE(TensorBlitProgramKey().isPrecompiledToPipelineCache());
     EXPECT_TRUE(PassthroughObjectProgramKey(3).getSupportIndirectCommandBuffers());
     EXPECT_FALSE(TileProgramKey().getSupportIndirectCommandBuffers());
 }
