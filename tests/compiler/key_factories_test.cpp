@@ -27,7 +27,7 @@ TEST_F(KeyFactories, ComputeKeysFollowTheDescriptor) {
     descriptor->driverCompilerOptions = {{"maxNumRegisters", 64},
                                          {"disableTextureRWBoundsCheck", true},
                                          {"zarn_enable_stack_shadow", 1},
-                                         {"zarn_disable_licm", true}};
+                                         {"zarn_disable_licm", 1}};
     descriptor->buffers[30].mutability = TLQMutabilityImmutable;
     descriptor->maxTotalThreadsPerThreadgroup = 512;
     descriptor->needsCustomBorderColorSamplers = true;
