@@ -1,5 +1,5 @@
-/// Kernel trace events of the driver. Their codes, and what the words mean, belong to whoever
-/// writes them.
+/// Kernel trace events of the driver, written while somebody traces. Their codes, and what the
+/// words mean, belong to whoever writes them.
 #pragma once
 
 #include <cstdint>
@@ -8,10 +8,10 @@
 
 namespace Zarn {
 
-inline void traceDriverEvent(GantrelTellanDevice* device, std::uint32_t code, std::uint64_t a = 0,
-                             std::uint64_t b = 0, std::uint64_t c = 0, std::uint64_t d = 0) {
+inline void traceDriverEvent(std::uint32_t code, std::uint64_t a = 0, std::uint64_t b = 0,
+                             std::uint64_t c = 0, std::uint64_t d = 0) {
     constexpr std::uint32_t driverEvents = 0x80;
-    GantrelDeviceTraceEvent(device, driverEvents, code, a, b, c, d);
+    if (*platform::globalGPUCommPage) GantrelDeviceTraceEvent(0, driverEvents, code, a, b, c, d);
 }
 
 }  // namespace Zarn

@@ -1,5 +1,5 @@
 /// Code that pipelines link: whole libraries, and functions that are compiled by themselves.
-#include "driver/common/trace_event.h"
+#include "driver/compiler/compile_trace.h"
 #include "driver/compiler/shader_factory.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
@@ -22,11 +22,7 @@ Ref<platform::Object> instrumentationOf(const TLQBinaryRequestReply& reply) {
     return instrumentation;
 }
 
-/// Kernel traces see when such a compile begins and when it ends.
-enum class LibraryEvent : std::uint32_t { begins = 0x200, ends = 0x201 };
-void trace(ZarnFenworFamilyDevice& device, LibraryEvent event, bool async) {
-    traceDriverEvent(&device, std::uint32_t(event), device.globalTraceObjectID(), async);
-}
+constexpr std::uint32_t libraryCompiles = 0x200;  // in kernel traces
 
 }  // namespace
 
@@ -35,9 +31,10 @@ void UserCommonShaderFactory::createDynamicLibrary(TLQLibrary* library,
                                                    std::uint64_t options, bool async,
                                                    DynamicLibraryHandler handler,
                                                    const CompileClient& client) {
+    const CompileTrace trace{libraryCompiles, client.traceIdentifier(_device), nullptr};
     const auto receive = [device = Ref<ZarnFenworFamilyDevice>(&_device), library = library->copy(),
-                          async, handler = std::move(handler)](const TLQBinaryRequestReply& reply) {
-        trace(*device, LibraryEvent::ends, async);
+                          trace, handler = std::move(handler)](const TLQBinaryRequestReply& reply) {
+        trace.ends();
         if (const auto failure = errorOf(reply)) return handler(nullptr, failure);
         const auto result = platform::make<ZarnFenworFamilyDynamicLibrary>();
         if (!result->initWithLibrary(library.get(), reply.image, device.get())) {
@@ -50,7 +47,7 @@ void UserCommonShaderFactory::createDynamicLibrary(TLQLibrary* library,
     };
     const auto key =
         UserProgramKeyFactory::CreateDynamicLibraryKey(*_device.impl(), computeDescriptor);
-    trace(_device, LibraryEvent::begins, async);
+    trace.begins(async);
     _device.compiler()->compileLibraryRequest(
         {.sync = !async,
          .library = library,
@@ -74,12 +71,13 @@ void UserCommonShaderFactory::compileVisibleFunction(
     request->driverKeyData =
         UserProgramKeyFactory::CreateDynamicLibraryKey(*_device.impl(), nullptr).serialize();
     _device.impl()->compiler->countArchives(*request);
-    trace(_device, LibraryEvent::begins, async);
+    const CompileTrace trace{libraryCompiles, client.traceIdentifier(_device), function};
+    trace.begins(async);
     _device.compiler()->compileFunctionRequest(
         request.get(), client.compilerTask.get(),
-        [device = Ref<ZarnFenworFamilyDevice>(&_device), async,
+        [device = Ref<ZarnFenworFamilyDevice>(&_device), trace,
          done = std::move(done)](const TLQBinaryRequestReply& reply) {
-            trace(*device, LibraryEvent::ends, async);
+            trace.ends();
             done(reply, errorOf(reply));
         });
 }

@@ -90,6 +90,11 @@ struct CompileClient {
     Ref<platform::Object> compilerTask = {};  ///< of version 4, when nobody waits
     bool isVersion4 = false;
     Ref<_TLQBinaryArchive> lookupArchive = {};  ///< is asked in place of the compiler
+
+    /// Of the factory in kernel traces, where those of version 4 have none.
+    std::uint64_t traceIdentifier(const GantrelTellanDevice& device) const {
+        return isVersion4 ? 0 : device.globalTraceObjectID();
+    }
 };
 
 /// The handler of somebody who waits: every answer goes to its place, also when there is none, so

@@ -2,7 +2,6 @@
 
 #include <optional>
 
-#include "driver/common/trace_event.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 
@@ -11,7 +10,7 @@ namespace {
 
 /// In what the functions of the stages differ.
 struct StageRules {
-    std::uint32_t compileBegins, compileEnds;  ///< in kernel traces
+    std::uint32_t traceCode;  ///< of compiles
     const char *indirectRefusal, *stackRefusal;
     bool mayHaveSecondProgram;
     TelemetryFeature compile;
@@ -20,7 +19,6 @@ struct StageRules {
 
 constexpr StageRules rulesOf(const ComputeProgramVariant*) {
     return {0x100,
-            0x101,
             "Compute function cannot be used with indirect command buffers",
             "Compute function exceeds available stack space",
             false,
@@ -30,7 +28,6 @@ constexpr StageRules rulesOf(const ComputeProgramVariant*) {
 }
 constexpr StageRules rulesOf(const VertexProgramVariant*) {
     return {0x80,
-            0x81,
             "Vertex shader cannot be used with indirect command buffers",
             "Vertex function exceeds available stack space",
             false,
@@ -40,7 +37,6 @@ constexpr StageRules rulesOf(const VertexProgramVariant*) {
 }
 constexpr StageRules rulesOf(const FragmentProgramVariant*) {
     return {0xC0,
-            0xC1,
             "Fragment shader cannot be used with indirect command buffers",
             "Fragment function exceeds available stack space",
             true,
@@ -50,7 +46,6 @@ constexpr StageRules rulesOf(const FragmentProgramVariant*) {
 }
 constexpr StageRules rulesOf(const TileProgramVariant*) {
     return {0x1C0,
-            0x1C1,
             nullptr,  // never asked for
             "Tile function exceeds available stack space",
             true,
@@ -60,7 +55,6 @@ constexpr StageRules rulesOf(const TileProgramVariant*) {
 }
 constexpr StageRules rulesOf(const ObjectProgramVariant*) {
     return {0x280,
-            0x281,
             "Object shader cannot be used with indirect command buffers",
             "Object function exceeds available stack space",
             false,
@@ -70,7 +64,6 @@ constexpr StageRules rulesOf(const ObjectProgramVariant*) {
 }
 constexpr StageRules rulesOf(const MeshProgramVariant*) {
     return {0x2C0,
-            0x2C1,
             "Mesh shader cannot be used with indirect command buffers",
             "Mesh function exceeds available stack space",
             false,
@@ -182,6 +175,12 @@ bool StageCompile<Key, Variant>::compilesAlone() const {
 }
 
 template <class Key, class Variant>
+CompileTrace StageCompile<Key, Variant>::trace() const {
+    const auto& pipeline = request.pipeline;
+    return {rules<Variant>.traceCode, pipeline.client.traceIdentifier(*pipeline.device), this};
+}
+
+template <class Key, class Variant>
 void StageCompile<Key, Variant>::compile(std::function<void(Outcome)> done) {
     const auto& device = request.pipeline.device;
     const auto compileOptions =
@@ -189,8 +188,7 @@ void StageCompile<Key, Variant>::compile(std::function<void(Outcome)> done) {
                            : _program.reflections.getOrCreateCompileOptions(
                                  request.pipeline.options | basicReflection, _reflectionKey.hash);
     const auto data = makeRequest(compileOptions);
-    traceDriverEvent(device.get(), rules<Variant>.compileBegins, device->globalTraceObjectID(),
-                     request.pipeline.async);
+    trace().begins(request.pipeline.async);
     const auto handler = [=, self = this->shared_from_this()](const auto& reply,
                                                               const auto& metadata) {
         auto outcome = self->takeReply(reply, metadata);
@@ -251,11 +249,11 @@ Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
 template <class Key, class Variant>
 typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::takeReply(
     const CorvicDeserializedReply& reply, const CompileFunctionReplyMetadata& metadata) {
-    const auto& device = request.pipeline.device;
     statistics = fillCompilePerformanceStatisticsDictionary(metadata, request.function->name(),
                                                             request.pipeline.async);
-    traceDriverEvent(device.get(), rules<Variant>.compileEnds,
-                     metadata.compileTimes ? metadata.compileTimes->back() : 0);
+    const auto backendTime = platform::get<std::int64_t>(
+        statistics, std::string(TLQCompileTimeStatisticsKeyBackend));  // -1: nobody compiled it
+    trace().ends(std::uint64_t(backendTime), reply.section(SectionGroup::text).size);
     auto outcome = metadata.error == TLQCompilerErrorNoError
                        ? build(reply, metadata.image)
                        : Outcome{.status = metadata.error, .message = metadata.message};

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "driver/compiler/compile_trace.h"
 #include "driver/compiler/program_linkage.h"
 #include "driver/compiler/shader_factory.h"
 #include "driver/device/fenwor_device.h"
@@ -111,6 +112,7 @@ public:
 private:
     Ref<platform::Object> _instrumentation;
     bool compilesAlone() const;
+    CompileTrace trace() const;
     void compile(std::function<void(Outcome)> done);
     Ref<TLQCompileFunctionRequestData> makeRequest(std::uint64_t compileOptions) const;
     Outcome takeReply(const CorvicDeserializedReply& reply,

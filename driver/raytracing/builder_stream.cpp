@@ -8,7 +8,6 @@
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "platform/gantrel/acceleration_structure.h"
-#include "platform/runtime/log.h"
 
 namespace Zarn {
 namespace {
@@ -107,8 +106,7 @@ void BuilderStream::runFromMemory(Kernel kernel, std::uint64_t size) {
 
 void BuilderStream::trace(Event event, std::uint64_t first, std::uint64_t second,
                           std::uint64_t third, std::uint64_t fourth) const {
-    if (!*platform::globalGPUCommPage) return;
-    traceDriverEvent(&device.runtimeDevice, std::uint32_t(event), first, second, third, fourth);
+    traceDriverEvent(std::uint32_t(event), first, second, third, fourth);
 }
 
 void BuilderStream::dispatchWithIndirectThreadCountExtended(Kernel kernel, const CountSource& count,

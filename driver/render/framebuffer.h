@@ -108,8 +108,7 @@ public:
                                  const DepthStencilBuffers& buffers) const;
 
     /// Tells kernel traces what the pass loads and stores. `first` and `second` are the encoder's.
-    void traceFramebufferEvents(GantrelTellanDevice* device, std::uint64_t first,
-                                std::uint64_t second) const;
+    void traceFramebufferEvents(std::uint64_t first, std::uint64_t second) const;
 
     // ---- Resources
 

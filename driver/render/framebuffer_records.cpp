@@ -168,13 +168,12 @@ void Framebuffer::assignFollowUpRegisters(Zarn3DCommandCommonRec& record,
     writeClears(record, false);
 }
 
-void Framebuffer::traceFramebufferEvents(GantrelTellanDevice* device, std::uint64_t first,
-                                         std::uint64_t second) const {
+void Framebuffer::traceFramebufferEvents(std::uint64_t first, std::uint64_t second) const {
     constexpr std::uint32_t packedTargets = 322, colors = 323, depthAndStencil = 324;
     if (!*platform::globalGPUCommPage) return;
     const auto& masks = storeActions.masks();
     const auto trace = [&](std::uint32_t code, std::uint64_t a, std::uint64_t b = 0) {
-        if (a | b) traceDriverEvent(device, code, first, second, a, b);
+        if (a | b) traceDriverEvent(code, first, second, a, b);
     };
     trace(colors, masks.load & colorAttachments, masks.store & colorAttachments);
     const auto does = [](AttachmentMask mask, std::size_t index) {

@@ -101,7 +101,8 @@ void RenderContext::findEndsOfTile() {
     const auto& keys = framebuffer.endOfTile;
     _foundEnds = framebuffer.endOfTileChanges();
     _endsOfTile = programs.find(keys.full, keys.split, _encoderIdentifier);
-    _softwareEndOfTile = keys.software ? programs.findSoftware(*keys.software) : nullptr;
+    _softwareEndOfTile =
+        keys.software ? programs.findSoftware(*keys.software, _encoderIdentifier) : nullptr;
     share(_endsOfTile);
 }
 
@@ -234,8 +235,7 @@ void RenderContext::storeInSoftware() {
 }
 
 void RenderContext::finishPass(const DepthStencilPlan& depthStencil) {
-    framebuffer.traceFramebufferEvents(&common.device.runtimeDevice, _commandBufferIdentifier,
-                                       _encoderIdentifier);
+    framebuffer.traceFramebufferEvents(_commandBufferIdentifier, _encoderIdentifier);
     loader.emitDriverProgramArguments();
     finishRecord(depthStencil, false);
     state.endRecord();
@@ -322,9 +322,7 @@ void RenderContext::takeTimes() {
 }
 
 void RenderContext::trace(std::uint32_t code, std::uint64_t first, std::uint64_t second) const {
-    if (!*platform::globalGPUCommPage) return;
-    traceDriverEvent(&common.device.runtimeDevice, code, _commandBufferIdentifier,
-                     _encoderIdentifier, first, second);
+    traceDriverEvent(code, _commandBufferIdentifier, _encoderIdentifier, first, second);
 }
 
 EncoderIdentification RenderContext::identification() const {

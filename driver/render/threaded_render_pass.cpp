@@ -100,7 +100,7 @@ Ref<GantrelTellanRenderCommandEncoder> ZarnFenworFamilyThreadedRenderPass::newEn
         part.commands->subRenderCommandEncoder({_impl->descriptor.get(), number, _impl}, sampling));
     if (*platform::globalGPUCommPage && part.encoder) {
         constexpr std::uint32_t encoderEvents = 0x30, madeForParallel = 2;
-        GantrelDeviceTraceEvent(device(), encoderEvents, madeForParallel, globalTraceObjectID(),
+        GantrelDeviceTraceEvent(0, encoderEvents, madeForParallel, globalTraceObjectID(),
                                 part.encoder->globalTraceObjectID());
     }
     std::lock_guard guard(_lock);

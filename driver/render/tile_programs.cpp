@@ -4,8 +4,8 @@
 #include <functional>
 #include <utility>
 
-#include "driver/common/trace_event.h"
 #include "driver/compiler/compile_program.h"
+#include "driver/compiler/compile_trace.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/device/memory_decay.h"
@@ -14,12 +14,14 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint32_t firstCode = 512, untraced = 0;
-
-/// Some kinds of programs have no codes.
-void trace(Device& device, std::uint32_t code, std::uint64_t a, std::uint64_t b = 0) {
-    if (!*platform::globalGPUCommPage || code < firstCode) return;
-    traceDriverEvent(&device.runtimeDevice, code, a, b);
+/// Kernel traces see how long a pass has to look for its programs.
+enum class Search : std::uint32_t { backgroundObjects = 548, endsOfTile = 550 };
+template <class Find>
+auto traced(Search search, std::uint64_t pass, Find&& find) {
+    traceDriverEvent(std::uint32_t(search), pass);
+    auto found = find();
+    traceDriverEvent(std::uint32_t(search) + 1, pass);
+    return found;
 }
 
 /// A general program in somebody's hands.
@@ -74,10 +76,9 @@ typename VariantCache<Key, Variant>::Compile TilePrograms::Kind<Key, Variant>::c
     return [this, &key, async](std::function<void(Outcome)> done) {
         const auto job =
             std::make_shared<const Job>(Job{Ref(&device.runtimeDevice), key, std::move(done)});
-        const auto identifier = std::uint64_t(reinterpret_cast<std::uintptr_t>(job.get()));
-        trace(device, traceCode, identifier, async);
-        const auto finish = [job, identifier, endCode = traceCode + 1](const auto& reply,
-                                                                       const auto& answer) {
+        const CompileTrace trace{traceCode, device.globalTraceObjectID, job.get()};
+        trace.begins(async, std::is_same_v<Variant, TileProgramVariant>);
+        const auto finish = [job, trace](const auto& reply, const auto& answer) {
             auto& owner = *job->device->impl();
             Outcome outcome{nullptr, answer.error, answer.message};
             if (answer.error == TLQCompilerErrorNoError) {
@@ -92,7 +93,7 @@ typename VariantCache<Key, Variant>::Compile TilePrograms::Kind<Key, Variant>::c
                     compileErrorText(job->key, {outcome.status, std::move(outcome.message)});
                 platform::systemLog(platform::LogLevel::fault, "Zarn: " + outcome.message);
             }
-            trace(owner, endCode, identifier);
+            trace.ends(0, reply.section(SectionGroup::text).size);
             job->done(std::move(outcome));
         };
         device.compiler->compileProgram(key, async, finish);
@@ -141,16 +142,13 @@ std::shared_ptr<const Variant> TilePrograms::Kind<Key, Variant>::findExactOrWait
 template <class Key, class Variant>
 TilePrograms::Pair<Variant> TilePrograms::Kind<Key, Variant>::findPair(const Key& whole,
                                                                        const Key& split,
-                                                                       UberVariantUses& uses,
-                                                                       std::uint64_t pass) {
+                                                                       UberVariantUses& uses) {
     const auto find = [&](const Key& key) -> std::shared_ptr<const Variant> {
         if (!key.isGeneral()) return findExactOrWait(key);
         std::lock_guard lock(uses.lock);
         const auto use = std::make_shared<GeneralUse<Variant>>(findOrWait(key), uses);
         return {use, use->program.get()};
     };
-    constexpr std::uint32_t toSearch = 4;
-    trace(device, traceCode + toSearch, pass);
     Pair<Variant> programs;
     const bool mayBeGeneral =
         !device.host.exactTilePrograms && whole.allowsGeneral() && !whole.isGeneral();
@@ -161,7 +159,6 @@ TilePrograms::Pair<Variant> TilePrograms::Kind<Key, Variant>::findPair(const Key
     if (!programs.whole) programs.whole = find(mayBeGeneral ? whole.general() : whole);
     if (split == whole) programs.split = programs.whole;
     if (!programs.split) programs.split = find(mayBeGeneral ? whole.general() : split);
-    trace(device, traceCode + toSearch + 1, pass);
     return programs;
 }
 
@@ -177,25 +174,29 @@ TilePrograms::TilePrograms(Device& device)
       _backgroundObjects{device, 544},
       _endsOfTile{device, 546},
       _softwareEndsOfTile{device, 546},
-      _dispatches{device, untraced},
-      _fastClears{device, untraced},
-      _blits{device, untraced} {}
+      _dispatches{device, CompileTrace::untraced},
+      _fastClears{device, CompileTrace::untraced},
+      _blits{device, CompileTrace::untraced} {}
 TilePrograms::~TilePrograms() = default;
 
 TilePrograms::BackgroundObjects TilePrograms::find(const BackgroundObjectProgramKey& whole,
                                                    const BackgroundObjectProgramKey& split,
                                                    std::uint64_t pass) {
-    return _backgroundObjects.findPair(whole, split, _device.decay->backgroundObjects, pass);
+    return traced(Search::backgroundObjects, pass, [&] {
+        return _backgroundObjects.findPair(whole, split, _device.decay->backgroundObjects);
+    });
 }
 
 TilePrograms::EndsOfTile TilePrograms::find(const EndOfTileProgramKey& whole,
                                             const EndOfTileProgramKey& split, std::uint64_t pass) {
-    return _endsOfTile.findPair(whole, split, _device.decay->endOfTiles, pass);
+    return traced(Search::endsOfTile, pass,
+                  [&] { return _endsOfTile.findPair(whole, split, _device.decay->endOfTiles); });
 }
 
-std::shared_ptr<const TileProgramVariant> TilePrograms::findSoftware(
-    const EndOfTileProgramKey& key) {
-    return _softwareEndsOfTile.findExactOrWait(key);
+std::shared_ptr<const TileProgramVariant> TilePrograms::findSoftware(const EndOfTileProgramKey& key,
+                                                                     std::uint64_t pass) {
+    return traced(Search::endsOfTile, pass,
+                  [&] { return _softwareEndsOfTile.findExactOrWait(key); });
 }
 
 const DriverVertexProgramVariant& TilePrograms::findDispatch(TileDispatchWord configuration) {

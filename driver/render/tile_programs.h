@@ -45,7 +45,8 @@ public:
     EndsOfTile find(const EndOfTileProgramKey& whole, const EndOfTileProgramKey& split,
                     std::uint64_t pass = 0);
     /// For what the pixel back end cannot store: it runs like a tile function of an application.
-    std::shared_ptr<const TileProgramVariant> findSoftware(const EndOfTileProgramKey& key);
+    std::shared_ptr<const TileProgramVariant> findSoftware(const EndOfTileProgramKey& key,
+                                                           std::uint64_t pass = 0);
     /// Draws the rectangles over which programs run on tiles. Kept as long as the device.
     const DriverVertexProgramVariant& findDispatch(TileDispatchWord configuration);
     /// Clear attachments without tiles; kept just as long.
@@ -60,8 +61,7 @@ public:
 private:
     template <class Key, class Variant>
     struct Kind {
-        Pair<Variant> findPair(const Key& whole, const Key& split, UberVariantUses& uses,
-                               std::uint64_t pass);
+        Pair<Variant> findPair(const Key& whole, const Key& split, UberVariantUses& uses);
         /// What the cache has of a key that is not general: it stays there.
         std::shared_ptr<const Variant> findExact(const Key& key);
         /// None while the program is being compiled, and when it does not compile.
@@ -73,7 +73,7 @@ private:
         void pruneGeneral();
 
         Device& device;
-        std::uint32_t traceCode;  ///< of a compile; that of a search is 4 higher
+        std::uint32_t traceCode;  ///< of a compile
         VariantCache<Key, Variant> cache = {};
         /// All passes of all threads ask, and count who uses a program: each group of threads does
         /// so on its own.

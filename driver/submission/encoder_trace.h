@@ -23,9 +23,8 @@ enum class EncoderEvent : std::uint32_t {
 
 inline void traceEncoder(const ContextCommon& common, std::uint64_t encoder, EncoderEvent event,
                          std::uint64_t first = 0, std::uint64_t second = 0) {
-    if (!*platform::globalGPUCommPage) return;
-    traceDriverEvent(&common.device.runtimeDevice, std::uint32_t(event),
-                     common.commandBuffer.owner->globalTraceObjectID(), encoder, first, second);
+    traceDriverEvent(std::uint32_t(event), common.commandBuffer.owner->globalTraceObjectID(),
+                     encoder, first, second);
 }
 
 }  // namespace Zarn

@@ -144,8 +144,7 @@ void setTraceSink(TraceSink sink) {
 
 }  // namespace platform
 
-void GantrelDeviceTraceEvent(GantrelTellanDevice* device, std::uint32_t eventClass,
-                             std::uint32_t code, std::uint64_t a, std::uint64_t b, std::uint64_t c,
-                             std::uint64_t d) {
-    platform::sinks().trace(platform::TraceEvent{device, eventClass, code, {a, b, c, d}});
+void GantrelDeviceTraceEvent(std::uint32_t kind, std::uint32_t eventClass, std::uint32_t code,
+                             std::uint64_t a, std::uint64_t b, std::uint64_t c, std::uint64_t d) {
+    platform::sinks().trace(platform::TraceEvent{kind, eventClass, code, {a, b, c, d}});
 }

@@ -12,8 +12,6 @@
 
 #include "platform/runtime/value.h"
 
-class GantrelTellanDevice;
-
 namespace platform {
 
 class WorkQueue;
@@ -85,7 +83,7 @@ void setAnalyticsSink(AnalyticsSink sink);
 void AnalyticsSendEventLazy(const std::string& name, const std::function<Dictionary()>& content);
 
 struct TraceEvent {
-    GantrelTellanDevice* device;  // may be null
+    std::uint32_t kind;  // 0 in those of drivers
     std::uint32_t eventClass;
     std::uint32_t code;
     std::array<std::uint64_t, 4> words;
@@ -102,6 +100,6 @@ extern const std::atomic<std::uint32_t>* const globalGPUCommPage;
 }  // namespace platform
 
 /// Writes a kernel trace event; the meaning of the four words belongs to the code.
-void GantrelDeviceTraceEvent(GantrelTellanDevice* device, std::uint32_t eventClass,
-                             std::uint32_t code, std::uint64_t a = 0, std::uint64_t b = 0,
-                             std::uint64_t c = 0, std::uint64_t d = 0);
+void GantrelDeviceTraceEvent(std::uint32_t kind, std::uint32_t eventClass, std::uint32_t code,
+                             std::uint64_t a = 0, std::uint64_t b = 0, std::uint64_t c = 0,
+                             std::uint64_t d = 0);

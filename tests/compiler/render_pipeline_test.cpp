@@ -224,12 +224,23 @@ TEST_F(RenderPipelines, SayWhyThereIsNone) {
 }
 
 TEST_F(RenderPipelines, TraceTheCompilesOfTheirStages) {
-    std::vector<std::uint32_t> codes;
-    platform::setTraceSink([&](const platform::TraceEvent& event) { codes.push_back(event.code); });
+    std::vector<platform::TraceEvent> events;
+    platform::setTraceSink([&](const auto& event) { events.push_back(event); });
     const auto pipeline = make(describe({.name = "place"}, {.name = "shade"}));
     platform::setTraceSink(nullptr);
-    EXPECT_TRUE(pipeline);
-    EXPECT_EQ(codes, (std::vector<std::uint32_t>{0xC0, 0xC1, 0x80, 0x81}));
+    ASSERT_TRUE(pipeline) << failure();
+    ASSERT_EQ(events.size(), 4u);
+    for (const std::uint32_t stage : {0, 1}) {
+        const auto &begins = events[2 * stage], &ends = events[2 * stage + 1];
+        const auto code = stage == 0 ? 0xC0u : 0x80u;
+        EXPECT_EQ(begins.code, code);
+        EXPECT_EQ(ends.code, code + 1);
+        const auto subject = begins.words[1], codeBytes = ends.words[3];
+        using Words = std::array<std::uint64_t, 4>;
+        EXPECT_EQ(begins.words, (Words{device->globalTraceObjectID(), subject, 0, 0}));
+        EXPECT_EQ(ends.words, (Words{begins.words[0], subject, ~0ull, codeBytes}));
+        EXPECT_TRUE(subject && codeBytes);
+    }
 }
 
 TEST_F(RenderPipelines, ReflectTheirFunctionsWhenAsked) {

@@ -42,7 +42,7 @@ TEST(Log, TracingIsOnWhileSomebodyListens) {
     std::uint64_t last = 0;
     setTraceSink([&](const TraceEvent& event) { last = event.code + event.words[3]; });
     EXPECT_NE(*globalGPUCommPage, 0u);
-    GantrelDeviceTraceEvent(nullptr, 0x80, 0xC1, 1, 2, 3, 4);
+    GantrelDeviceTraceEvent(0, 0x80, 0xC1, 1, 2, 3, 4);
     setTraceSink(nullptr);
     EXPECT_EQ(*globalGPUCommPage, 0u);
     EXPECT_EQ(last, 0xC5u);

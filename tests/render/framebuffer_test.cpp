@@ -665,7 +665,7 @@ TEST_F(Passes, TracesTellWhatIsLoadedAndStored) {
         const auto& words = event.words;
         events.push_back({event.code, words[0], words[1], words[2], words[3]});
     });
-    framebuffer.traceFramebufferEvents(device.get(), 7, 8);
+    framebuffer.traceFramebufferEvents(7, 8);
     platform::setTraceSink(nullptr);
     EXPECT_EQ(events, (decltype(events){{323, 7, 8, 2, 0}, {324, 7, 8, 2, 0}}));
 }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/runtime/clock.h"
+#include "platform/runtime/log.h"
 #include "platform/tellan/tlq_compiler.h"
 #include "tests/device/new_device.h"
 
@@ -145,6 +146,29 @@ TEST_F(TileProgramsTest, SomePassesWaitForTheirOwn) {
     software.state.pass.set<EndOfTilePass::Software>();
     EXPECT_FALSE(programs().find(software, software).whole->isGeneral);
     EXPECT_EQ(programs().findSoftware(software), programs().findSoftware(software));
+}
+
+TEST_F(TileProgramsTest, TracesTellWhoWaitsForWhichCompile) {
+    std::vector<platform::TraceEvent> events;
+    platform::setTraceSink([&](const auto& event) { events.push_back(event); });
+    const EndOfTileProgramKey plain;
+    programs().find(plain, plain, 7);
+    programs().findSoftware(plain, 8);
+    platform::setTraceSink(nullptr);
+
+    ASSERT_EQ(events.size(), 8u);
+    for (const bool isSoftware : {false, true}) {
+        const auto* const event = &events[4 * isSoftware];
+        EXPECT_EQ((std::vector{event[0].code, event[1].code, event[2].code, event[3].code}),
+                  (std::vector<std::uint32_t>{550, 546, 547, 551}));
+        EXPECT_EQ(event[0].words[0], 7u + isSoftware);
+        EXPECT_EQ(event[3].words[0], 7u + isSoftware);
+        const auto &begins = event[1].words, &ends = event[2].words;
+        using Words = std::array<std::uint64_t, 4>;
+        EXPECT_EQ(begins, (Words{device->globalTraceObjectID(), begins[1], 0, isSoftware}));
+        EXPECT_EQ(ends, (Words{begins[0], begins[1], 0, ends[3]}));
+        EXPECT_NE(ends[3], 0u);  // bytes of code
+    }
 }
 
 // ---- Side by side

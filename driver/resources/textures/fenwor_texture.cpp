@@ -497,7 +497,7 @@ void ZarnFenworFamilyTexture::emitTextureInfoTraceEvent() const {
     if (*platform::globalGPUCommPage == 0) return;
     const auto [identifier, size, kind, memory] =
         _impl->assembleTextureInfoEmission(_res.globalID, _parentTexture != nullptr, false);
-    Zarn::traceDriverEvent(device(), textureInfo, identifier, size, kind, memory);
+    Zarn::traceDriverEvent(textureInfo, identifier, size, kind, memory);
 }
 
 void ZarnFenworFamilyTexture::emitTextureResourceInfoSignpost(const char* action) const {
