@@ -121,10 +121,13 @@ void ZarnFenworFamilyComputePipeline::enumResources(
 
 void ZarnFenworFamilyComputePipeline::emitLabel(bool isAgain) const {
     using namespace Zarn;
-    if (label().empty() || !signpostsEnabled(SignpostCategory::ShaderTimeline)) return;
+    if (!signpostsEnabled(SignpostCategory::ShaderTimeline)) return;
     const auto& program = _impl->variant->about;
+    // A new one goes by the name of its function, if that has one.
+    const std::string name = isAgain || program.label.empty() ? label() : program.label;
+    if (name.empty()) return;
     SignpostEvent(SignpostCategory::ShaderTimeline, "ComputePipelineLabel", isAgain ? 12 : 1)
-        .field("Label", label())
+        .field("Label", name)
         .field("ID", program.identifier)
         .field("UniqueID", program.uniqueIdentifier)
         .field("RequestHash", program.requestHash)

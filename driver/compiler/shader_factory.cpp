@@ -190,13 +190,15 @@ platform::Dictionary createPerformanceStatisticsDictionary(const UserProgramVari
     dictionary[std::string(TLQPipelinePerformanceKeyCompilationTime)] =
         double(statistics.compilationTime);
     dictionary["Constant calculation phase present"] = statistics.hasConstantPhase;
-    dictionary["Remarks"] = statistics.remarks;
+    if (!statistics.remarks.empty()) dictionary["Remarks"] = statistics.remarks;
     dictionary[std::move(prefetchKey)] = getPrefetchInfo(program);
     platform::Dictionary telemetry;
     for (const auto& [name, value] : statistics.telemetry) telemetry[name] = value;
     dictionary["Telemetry Statistics"] = std::move(telemetry);
-    dictionary[std::string(TLQPipelinePerformanceKeyCompileTimeStatistics)] =
-        std::move(compileTimes);
+    if (!compileTimes.empty()) {
+        dictionary[std::string(TLQPipelinePerformanceKeyCompileTimeStatistics)] =
+            std::move(compileTimes);
+    }
     return dictionary;
 }
 

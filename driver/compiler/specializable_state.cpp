@@ -121,11 +121,13 @@ void SpecializableRenderPipelineState::unspecializedToDefault() {
 void SpecializableRenderPipelineState::reconstructColorAttachments(
     TLQRenderPipelineColorAttachments& attachments) const {
     for (std::size_t i = 0; i < attachments.size(); ++i) {
-        if (colorAttachments[i].pixelFormat == TLQPixelFormatNone) {
-            attachments[i].pixelFormat = TLQPixelFormatNone;
-        } else {
-            attachments[i] = colorAttachments[i];
-        }
+        const auto& known = colorAttachments[i];
+        auto& attachment = attachments[i];
+        attachment.pixelFormat = known.pixelFormat;
+        if (known.pixelFormat == TLQPixelFormatNone) continue;
+        if (known.blendingState != TLQBlendingStateOff) attachment = known;  // with its factors
+        attachment.blendingState = known.blendingState;
+        attachment.writeMask = known.writeMask;
     }
 }
 

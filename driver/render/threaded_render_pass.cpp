@@ -12,7 +12,8 @@ namespace Zarn {
 ThreadedRenderPass::ThreadedRenderPass(ZarnFenworFamilyDevice& device,
                                        const TLQRenderPassDescriptor& descriptor, PassSize size)
     : descriptor(descriptor.copy()),
-      framebuffer(device, {descriptor, device.impl()->options}, size.width, size.height) {}
+      // Options for old programs change no such pass.
+      framebuffer(device, {descriptor, DeviceOptions()}, size.width, size.height) {}
 
 void ThreadedRenderPass::changeLater(Change change) {
     std::lock_guard guard(_lock);

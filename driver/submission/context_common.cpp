@@ -69,7 +69,7 @@ bool ContextCommon::hasOrder() const {
 
 bool ContextCommon::userDrawTokenIndex(std::uint32_t* minimum, std::uint32_t* maximum) {
     if (!minimum || !maximum) {
-        logLine({"zarna_tlq_context_common", __LINE__, "userDrawTokenIndex"},
+        logLine({"zarna_context_template", 206, "userDrawTokenIndex"},
                 "Invalid parameters! (tokenIndexMin = 0x%p, tokenIndexMax = 0x%p)",
                 static_cast<void*>(minimum), static_cast<void*>(maximum));
         return false;

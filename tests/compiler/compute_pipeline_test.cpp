@@ -128,7 +128,7 @@ TEST_F(ComputePipelines, ReflectTheirFunctionWhenAsked) {
     const auto expected = descriptor->computeFunction->serialized();
     EXPECT_TRUE(std::ranges::equal(reflection->data->span(), expected->span()));
     EXPECT_TRUE(reflection->performanceStatistics.contains("Constant calculation phase present"));
-    EXPECT_TRUE(reflection->performanceStatistics.contains("Remarks"));
+    EXPECT_FALSE(reflection->performanceStatistics.contains("Remarks"));  // there are none
 
     // More is wanted of a variant that is there already.
     std::atomic<int> compiles = 0;
