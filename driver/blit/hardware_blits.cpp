@@ -375,7 +375,6 @@ void BlitDispatchContext::launch(const Blit& blit) {
         driver.sourceOrigin = TexelPair::of(region.sourceX, region.sourceY);
         driver.sourceSlice = isScaled ? destination.slice : source.slice;
         tables.setTexture(BlitTextureSlots::source, source);
-        tables.samplers[0] = blitSampler(isScaled);
     } else {
         driver.sourceAddress = rows.start.address;
     }
@@ -385,19 +384,20 @@ void BlitDispatchContext::launch(const Blit& blit) {
         driver.scaleY = scale.y;
         driver.scaleDepth = scale.depth;
     }
+    // What lies around the region is read, too, where whole blocks are written.
+    const auto threads = !destination || isScaled ? TexelThreads(region.width, region.height)
+                                                  : TexelThreads(*destination.texture, region);
+    const bool writesBlocks = threads.grid.x != region.width || threads.grid.y != region.height;
+    if (source || writesBlocks) tables.samplers[0] = blitSampler(isScaled);
     if (!destination) {
         program.set<Program::ToBuffer>();
         driver.destinationAddress = rows.start.address;
         const auto& pipeline = pipelineOf(program);
-        const TexelThreads threads(region.width, region.height);
         tables.setThreads(threads.grid, threads.groupOf(pipeline.variant->maximumThreads));
         return launch(pipeline, tables);
     }
 
-    const TexelThreads threads(*destination.texture, region);
-    program
-        .set<Program::WholeBlocks>(threads.grid.x != region.width ||
-                                   threads.grid.y != region.height)
+    program.set<Program::WholeBlocks>(writesBlocks)
         .set<Program::DestinationIsInterchange>(isInterchange(destination));
     driver.destinationOrigin = TexelPair::of(region.destinationX, region.destinationY);
     driver.firstTexel = TexelPair::of(region.destinationX - threads.xInBlock,

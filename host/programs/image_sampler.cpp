@@ -122,6 +122,10 @@ struct ImageSampler::Level {
 ImageSampler::ImageSampler(const Launch& launch)
     : _launch(launch), _words(Fields::fromRaw(launch.samplerStates[0][0])) {}
 
+bool ImageSampler::readsSingleTexels() const {
+    return _words.get<Fields::PixelCoordinates>() && _words.get<Fields::MagFilter>() == 0;
+}
+
 SampleShares ImageSampler::levelsAt(const ImageShape& image, float level) const {
     enum { first, nearest, linear };
     const auto last =

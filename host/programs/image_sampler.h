@@ -32,6 +32,8 @@ class ImageSampler {
 public:
     explicit ImageSampler(const platform::gpu::Launch& launch);
 
+    /// Coordinates count texels, and what a program gets is the one that they lie in.
+    bool readsSingleTexels() const;
     /// Coordinates as programs hand them over: of the first place, and from each to the next.
     struct Places {
         double first, step;

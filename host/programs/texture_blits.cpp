@@ -197,22 +197,37 @@ private:
     const std::span<const BlitValue> _asked;
 };
 
-constexpr BlitValue hardwareValues[] = {BlitValue::sourceAddress,
-                                        BlitValue::destinationAddress,
-                                        BlitValue::rowTexels,
-                                        BlitValue::sourceOrigin,
-                                        BlitValue::sourceSlice,
-                                        BlitValue::destinationOrigin,
-                                        BlitValue::destinationSlice,
-                                        BlitValue::scaleX,
-                                        BlitValue::scaleY,
-                                        BlitValue::scaleDepth,
-                                        BlitValue::size};
+constexpr BlitValue hardwareValues[] = {
+    BlitValue::sourceAddress,    BlitValue::destinationAddress, BlitValue::rowTexels,
+    BlitValue::sourceOrigin,     BlitValue::sourceSlice,        BlitValue::destinationOrigin,
+    BlitValue::destinationSlice, BlitValue::firstTexel,         BlitValue::scaleX,
+    BlitValue::scaleY,           BlitValue::scaleDepth,         BlitValue::size};
+
+/// Some textures are written in whole blocks: threads around the region write what they read there.
+/// Here, those texels just stay as they are.
+void checkThreads(const Launch& launch, const BlitValues& values) {
+    using enum BlitValue;
+    const auto cover = [](std::uint64_t threads, std::uint32_t first, std::uint32_t origin,
+                          std::uint32_t length) {
+        return first <= origin && origin + length <= first + threads;
+    };
+    if (!cover(launch.grid.width, values.x(firstTexel), values.x(destinationOrigin),
+               values.x(size)) ||
+        !cover(launch.grid.height, values.y(firstTexel), values.y(destinationOrigin),
+               values.y(size))) {
+        launch.fault(0, "a blit has no threads for a part of its region");
+    }
+    const auto program = BlitComputeWord::fromRaw(launch.keyState);
+    if (program.get<BlitComputeWord::WholeBlocks>() && !ImageSampler(launch).readsSingleTexels()) {
+        launch.fault(0, "a blit has no sampler for the texels around its region");
+    }
+}
 
 /// Between textures and memory, or one texel everywhere.
 void blitTextures(Launch& launch) {
     using enum BlitValue;
     const BlitValues values(launch, hardwareValues);
+    checkThreads(launch, values);
     const auto& readState = launch.imageStates[0];
     const auto& writtenState = launch.imageStates[1];
     std::optional<GpuImage> source, destination;

@@ -44,7 +44,8 @@ struct Launch {
     explicit Launch(RecordCheck& record) : _record(record) {}
 
     std::string_view name;
-    std::uint64_t code = 0;  ///< where the program begins
+    std::uint64_t code = 0;      ///< where the program begins
+    std::uint32_t keyState = 0;  ///< of a program of the driver: the state word of its key
     /// The grid counts threads too. That of a vertex program has vertices and instances, that of a
     /// program of pixels or tiles the pass's width, height and layers.
     TLQSize grid, threadsPerThreadgroup;
@@ -126,6 +127,7 @@ struct StandIn {
 struct StandInMark {
     std::uint32_t marker = 0x50524F47;
     std::uint32_t number = 0;
+    std::uint32_t keyState = 0;  ///< see `Launch`
 };
 
 /// Takes the place of an earlier one of that number.

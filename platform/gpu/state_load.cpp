@@ -303,6 +303,7 @@ std::shared_ptr<const StandIn> startProgram(RecordCheck& record, Launch& launch,
     if (standIn) {
         launch.name = standIn->name;
         launch.bindPoints = standIn->bindPoints;
+        launch.keyState = mark.keyState;
     }
     return standIn;
 }

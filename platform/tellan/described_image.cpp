@@ -129,11 +129,12 @@ void describeNeeds(const FunctionDescription& function, ReplyImage& image) {
 }  // namespace
 
 Ref<Data> describedProgramImage(const _TLQFunction& function, std::uint32_t threadLimit,
-                                const std::vector<Ref<_TLQFunction>>& callable) {
+                                const std::vector<Ref<_TLQFunction>>& callable,
+                                std::uint32_t keyState) {
     const auto& description = function.description;
     const auto threads = description.maxThreads ? description.maxThreads : threadLimit;
     ReplyImage image;
-    image.standIn(function.standInNumber());
+    image.standIn(function.standInNumber(), keyState);
     image.symbol("corvic.main", ReplyImage::entryOffset);
 
     auto& program = image.metadata("__GPU_METADATA");

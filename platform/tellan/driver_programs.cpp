@@ -272,7 +272,7 @@ Ref<Data> driverProgramImage(Zarn::_CorvicStreamToken kind, std::span<const std:
     // The state word ends the last record, in front of the end word; a key may have no records.
     const auto state = key.size() > 2 ? key[key.size() - 2] : 0;
     const auto function = driverPrograms().find(kind, state);
-    return function ? describedProgramImage(*function, threadLimit) : fixedReplyImage();
+    return function ? describedProgramImage(*function, threadLimit, {}, state) : fixedReplyImage();
 }
 
 }  // namespace platform

@@ -160,6 +160,7 @@ constexpr auto fromHex(const char (&text)[Size]) {
 }
 
 constexpr auto standInNumber = ReplyImage::entryOffset + offsetof(gpu::StandInMark, number);
+constexpr auto standInKeyState = ReplyImage::entryOffset + offsetof(gpu::StandInMark, keyState);
 
 constexpr auto idleCode = [] {
     std::array<std::uint8_t, 128> code{};
@@ -302,8 +303,9 @@ std::uint64_t ReplyImage::addIdleCode() {
     _code.resize(start + programBytes);
     return start;
 }
-void ReplyImage::standIn(std::uint32_t programNumber) {
+void ReplyImage::standIn(std::uint32_t programNumber, std::uint32_t keyState) {
     platform::Bytes{_code}.u32(standInNumber, programNumber);
+    platform::Bytes{_code}.u32(standInKeyState, keyState);
 }
 
 void ReplyImage::section(SectionName name, std::vector<std::uint8_t> bytes) {

@@ -81,7 +81,7 @@ public:
     /// A second program behind the first, which nobody stands in for. Answers where it begins.
     std::uint64_t addIdleCode();
     /// The number of the closure that plays that program on the CPU.
-    void standIn(std::uint32_t programNumber);
+    void standIn(std::uint32_t programNumber, std::uint32_t keyState = 0);
     void section(SectionName name, std::vector<std::uint8_t> bytes);
     /// Data that begin as zeros and take no room in the image.
     void commonData(std::uint64_t bytes) { _commonBytes = bytes; }

@@ -486,7 +486,7 @@ protected:
     struct Memory {
         std::array<std::uint8_t, 192> program;
         StandInMark code;
-        std::uint32_t gap[14];
+        std::uint32_t gap[13];
         std::uint32_t words[8];
         std::uint64_t states[6];
     };
