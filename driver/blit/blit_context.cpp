@@ -203,18 +203,18 @@ void BlitContext::copyImages(const BlitTexturePlace& place, const TLQSize& size,
 void BlitContext::copySamplesToBuffer(const BlitBuffer& destination, const BlitImage& source,
                                       const BlitRegion& region, const BlitFormat& format,
                                       std::uint32_t texelBytes) {
+    Blit blit{.source = source,
+              .region = region,
+              .rows = {destination.start, format, texelBytes, destination.bytesPerRow},
+              .samples = format.samples};
     auto samples = region;
     samples.width *= format.samples;
-    if (const auto rows = textureOver(destination, 0, samples, format, format.pixelFormat)) {
-        return _commands.blit({.destination = {destination.start.resource, &*rows},
-                               .source = source,
-                               .region = samples,
-                               .samples = format.samples});
+    const auto rows = textureOver(destination, 0, samples, format, format.pixelFormat);
+    if (rows) {
+        blit.destination = {destination.start.resource, &*rows};
+        blit.region = samples;
     }
-    _commands.blit({.source = source,
-                    .region = region,
-                    .rows = {destination.start, format, texelBytes, destination.bytesPerRow},
-                    .samples = format.samples});
+    _commands.blit(blit);
 }
 
 // ---- Between textures

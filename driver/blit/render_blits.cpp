@@ -82,10 +82,11 @@ FastDraw drawOf(const Blit& blit, const BlitRectangle& rectangle) {
                            : blit.isFill()                 ? Word::texel
                            : target.params.sampleCount > 1 ? Word::wideBuffer
                                                            : Word::buffer;
-    const std::uint32_t sampleBytes = target.format.bytesPerElement();
+    const auto samples = target.params.sampleCount * pixelsPerTexel(blit);
+    const auto rowSamples = std::uint32_t(blit.rows.rowBytes / target.format.bytesPerElement());
     return {.program = Word{}
                            .set<Word::Operation>(operation)
-                           .set<Word::Samples>(target.params.sampleCount * pixelsPerTexel(blit))
+                           .set<Word::Samples>(samples)
                            .set<Word::SourceIsInterchange>(
                                blit.source && blit.source->layout.order ==
                                                   ZarnHardwareTextureMemoryOrder::interchange)
@@ -93,10 +94,10 @@ FastDraw drawOf(const Blit& blit, const BlitRectangle& rectangle) {
             .driver = {.sourceOrigin = TexelPair::of(blit.region.sourceX, blit.region.sourceY),
                        .width = blit.region.width / pixelsPerTexel(blit),
                        .height = blit.region.height,
-                       .rowSamples = std::uint32_t(blit.rows.rowBytes / sampleBytes),
-                       .sampleBytes = sampleBytes,
+                       .rowTexels = rowSamples / samples,
+                       .rowSamples = rowSamples,
                        .sourceSlice = blit.source.slice},
-            .buffer = blit.rows.start.address,
+            .buffer = blit.source ? 0 : blit.rows.start.address,
             .bytes = blit.texel,
             .texture = blit.source ? describeImage(blit.source) : TextureRecord{},
             .sampler = blitSampler(false, true),

@@ -87,8 +87,8 @@ struct BlitFragmentWord : Word<BlitFragmentWord> {
 enum class BlitDrawValue : std::uint8_t {
     width = 65,  ///< of the region, in texels of the source
     height = 66,
-    rowSamples = 67,  ///< of a buffer; 0: all texels are the first one
-    sampleBytes = 68,
+    rowTexels = 67,  ///< of a buffer
+    rowSamples = 68,
     sourceOrigin = 69,
     sourceSlice = 70,
 };

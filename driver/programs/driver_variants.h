@@ -65,7 +65,7 @@ static_assert(sizeof(BlitVertexDriverTable) == 48);
 struct BlitFragmentDriverTable {
     TexelPair sourceOrigin;
     std::uint32_t width = 0, height = 0;
-    std::uint32_t rowSamples = 0, sampleBytes = 0;
+    std::uint32_t rowTexels = 0, rowSamples = 0;
     std::uint32_t sourceSlice = 0;
     std::array<std::uint32_t, 8> gap18{};
     std::uint64_t values = 0;  ///< address of the program's copy of these words

@@ -158,6 +158,16 @@ void textureOrBufferToBuffer(Launch& launch) {
 
 // ---- Hardware commands
 
+/// By the number of a format in the state words of programs.
+std::uint32_t texelBytesOf(const Launch& launch, std::uint64_t format) {
+    constexpr std::uint8_t bytes[] = {0, 1,  2,  4, 2, 4, 2, 4, 8, 4, 8, 4, 8,
+                                      8, 16, 16, 4, 2, 2, 2, 2, 2, 4, 4, 4, 8};
+    if (format == 0 || format >= std::size(bytes)) {
+        launch.fault(0, "a blit program does not know the format of its texels");
+    }
+    return bytes[format];
+}
+
 constexpr std::uint32_t wordsOf(BlitValue value) {
     return value == BlitValue::sourceAddress || value == BlitValue::destinationAddress ? 2 : 1;
 }
@@ -235,6 +245,10 @@ void blitTextures(Launch& launch) {
     if (writtenState[1]) destination.emplace(GpuImage::written(launch, writtenState));
     if (!source && !destination) launch.fault(0, "a blit of textures has none");
     const auto texelBytes = (destination ? *destination : *source).texelBytes();
+    const auto program = BlitComputeWord::fromRaw(launch.keyState);
+    if (texelBytesOf(launch, program.get<BlitComputeWord::Format>()) != texelBytes) {
+        launch.fault(0, "a blit program is made for texels of another size");
+    }
     const auto pitch = std::uint64_t{values.word(rowTexels)} * texelBytes;
     const auto move = [&](Texels& texels, std::uint32_t first) {
         if (source && values.real(scaleX) != 0) {
@@ -290,56 +304,72 @@ void copyTexelsOfPoints(Launch& launch) {
                   source.texelBytes());
     texels.readFrom(source, values.x(sourceOrigin), values.y(sourceOrigin),
                     values.word(sourceSlice));
+    const auto format = BlitVertexWord::fromRaw(launch.keyState).get<BlitVertexWord::Format>();
     texels.move(CopyDirection::write, launch, values.address(destinationAddress),
-                std::uint64_t{values.word(rowTexels)} * source.format().texelBytes);
+                std::uint64_t{values.word(rowTexels)} * texelBytesOf(launch, format));
 }
 
 // ---- Blits that are drawn
 
 /// What their programs ask for, in this order.
-constexpr BlitDrawValue drawValues[] = {BlitDrawValue::width, BlitDrawValue::rowSamples,
-                                        BlitDrawValue::sampleBytes, BlitDrawValue::sourceOrigin,
+constexpr BlitDrawValue drawValues[] = {BlitDrawValue::width, BlitDrawValue::rowTexels,
+                                        BlitDrawValue::rowSamples, BlitDrawValue::sourceOrigin,
                                         BlitDrawValue::sourceSlice};
+
+void readDrawnTexture(const Launch& launch, const GpuImage& source, Texels& samples) {
+    const auto origin = TexelPair::fromRaw(launch.value(3));
+    const auto left = std::uint32_t(origin.get<TexelPair::X>());
+    const auto top = std::uint32_t(origin.get<TexelPair::Y>());
+    const auto slice = launch.value(4);
+    if (source.samples() > 1) {
+        return source.copy(CopyDirection::read,
+                           {left, top, samples.width / source.samples(), samples.height}, slice,
+                           samples.bytes.data(), samples.rowBytes);
+    }
+    const auto middles = [](std::uint32_t first, std::uint32_t size) {
+        return Places{(first + 0.5) / size, 1.0 / size};
+    };
+    ImageSampler(launch).read(launch.imageStates[0],
+                              {.width = samples.width,
+                               .height = samples.height,
+                               .x = middles(left, source.width()),
+                               .y = middles(top, source.height()),
+                               .z = (slice + 0.5) / source.depth(),
+                               .layer = slice},
+                              samples.bytes.data(), samples.rowBytes);
+}
 
 /// The samples of a row of pixels come one after the other, whatever texels they make up.
 void drawBlit(Launch& launch) {
+    using Program = BlitFragmentWord;
+    const auto program = Program::fromRaw(launch.keyState);
+    const auto operation = program.get<Program::Operation>();
+    const auto rowTexels = launch.value(1), rowSamples = launch.value(2);
+    const auto samplesOfTexel = program.get<Program::Samples>();
+    if (samplesOfTexel == 0 || rowTexels != rowSamples / samplesOfTexel) {
+        launch.fault(0, "a blit has rows of two lengths");
+    }
+    std::optional<GpuImage> source;
+    if (operation == Program::texture) {
+        source.emplace(GpuImage::read(launch, launch.imageStates[0]));
+    }
     auto& tiles = *launch.tiles;
-    const auto rowSamples = launch.value(1), sampleBytes = launch.value(2);
+    const bool isBetweenTextures = source && source->samples() == tiles.samples;
+    const auto sampleBytes = isBetweenTextures
+                                 ? source->format().texelBytes
+                                 : texelBytesOf(launch, program.get<Program::Format>());
     Texels samples(tiles.width * tiles.samples, tiles.height, sampleBytes);
-    if (launch.imageStates[0][1] != 0) {
-        const auto source = GpuImage::read(launch, launch.imageStates[0]);
-        const auto origin = TexelPair::fromRaw(launch.value(3));
-        const auto left = std::uint32_t(origin.get<TexelPair::X>());
-        const auto top = std::uint32_t(origin.get<TexelPair::Y>());
-        const auto slice = launch.value(4);
-        if (source.samples() > 1) {
-            source.copy(CopyDirection::read,
-                        {left, top, samples.width / source.samples(), samples.height}, slice,
-                        samples.bytes.data(), samples.rowBytes);
-        } else {
-            const auto middles = [](std::uint32_t first, std::uint32_t size) {
-                return Places{(first + 0.5) / size, 1.0 / size};
-            };
-            ImageSampler(launch).read(launch.imageStates[0],
-                                      {.width = samples.width,
-                                       .height = samples.height,
-                                       .x = middles(left, source.width()),
-                                       .y = middles(top, source.height()),
-                                       .z = (slice + 0.5) / source.depth(),
-                                       .layer = slice},
-                                      samples.bytes.data(), samples.rowBytes);
+    if (source) {
+        readDrawnTexture(launch, *source, samples);
+    } else if (operation == Program::texel) {
+        const auto texel = launch.buffer<const std::uint8_t>(0);
+        texel[sampleBytes - 1];
+        for (std::size_t i = 0; i < samples.bytes.size(); ++i) {
+            samples.bytes[i] = texel[i % sampleBytes];
         }
     } else {
-        const auto rows = launch.buffer<const std::uint8_t>(0);
-        if (rowSamples != 0) {
-            samples.move(CopyDirection::read, launch, rows.address(),
-                         std::uint64_t{rowSamples} * sampleBytes);
-        } else {
-            rows[sampleBytes - 1];
-            for (std::size_t i = 0; i < samples.bytes.size(); ++i) {
-                samples.bytes[i] = rows[i % sampleBytes];
-            }
-        }
+        samples.move(CopyDirection::read, launch, launch.buffer<const std::uint8_t>(0).address(),
+                     std::uint64_t{rowSamples} * sampleBytes);
     }
     for (std::uint32_t y = 0; y < samples.height; ++y) {
         for (std::uint32_t x = 0; x < samples.width; ++x) {
