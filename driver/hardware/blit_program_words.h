@@ -23,13 +23,13 @@ struct BlitComputeWord : Word<BlitComputeWord> {
     struct Scaled : Flag<18> {};
     struct WholeBlocks : Flag<19> {};  ///< there are threads for texels outside the region
     // The address is that of an entry in a page table; `rowTexels` says where in the page.
-    struct DestinationInPage : Flag<20> {};
-    struct SourceInPage : Flag<21> {};
+    struct SourceInPage : Flag<20> {};
+    struct DestinationInPage : Flag<21> {};
     struct LongPattern : Flag<23> {};  ///< single bytes out of a pattern of several
     struct Texels : Flag<24> {};       ///< not just bytes
     using Fields = FieldList<SourceKind, ToBuffer, SourceIsInterchange, DestinationIsInterchange,
                              Format, SampleCountLog2, SourceHasOffset, HasRegion, HasSource, Scaled,
-                             WholeBlocks, DestinationInPage, SourceInPage, LongPattern, Texels>;
+                             WholeBlocks, SourceInPage, DestinationInPage, LongPattern, Texels>;
 };
 
 /// Two sides of something in texels.
