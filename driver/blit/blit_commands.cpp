@@ -6,6 +6,7 @@
 #include "driver/blit/blit_launch.h"
 #include "driver/hardware/resource_usage.h"
 #include "driver/resources/textures/fast_clear.h"
+#include "driver/submission/encoder_trace.h"
 #include "platform/gantrel/resource.h"
 
 namespace Zarn {
@@ -133,6 +134,7 @@ void BlitCommands::copyPackedElement(const BlitElement& destination, const BlitE
 
 void BlitCommands::clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
                                     const BlitMemory& data, const BlitMemory& metadata) {
+    trace(EncoderEvent::blitBegins);
     makeRoom();
     use(data, resourceUsageReadWrite);
     use(metadata, resourceUsageReadWrite);
@@ -145,6 +147,7 @@ void BlitCommands::clearMacroblocks(const FastClear& clear, const MacroblockArea
     launch(FastClearWord{}.set<FastClearWord::TexelSize>(clear.texelSize), arguments, data,
            {area.columns * clear.threadsPerBlock, area.rows, 1});
     barrier();
+    trace(EncoderEvent::blitEnds);
 }
 
 }  // namespace Zarn

@@ -19,6 +19,7 @@ class GantrelTellanResource;
 namespace Zarn {
 
 class Texture;
+enum class EncoderEvent : std::uint32_t;  // encoder_trace.h
 struct ComputeSize;
 struct FastClear;       // fast_clear.h
 struct MacroblockArea;  // fast_clear.h
@@ -104,14 +105,14 @@ public:
                              std::uint32_t /*levelCount*/) {
         return false;
     }
-    /// For kernel traces: every level becomes a blit.
-    virtual void traceMipmaps() const = 0;
+    /// For kernel traces.
+    virtual void trace(EncoderEvent event) const = 0;
     /// For elements of which at least one is in a page.
     virtual void copyPackedElement(const BlitElement& destination, const BlitElement& source,
                                    std::uint32_t elementBytes);
     /// Clears whole macroblocks. `data` and `metadata`: of the level's slice.
-    virtual void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
-                                  const BlitMemory& data, const BlitMemory& metadata);
+    void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
+                          const BlitMemory& data, const BlitMemory& metadata);
 
     /// Copies or resets commands of indirect command buffers. Only copies have a source.
     virtual void blitICBCommon(const BlitMemory& commands, const BlitMemory& source,

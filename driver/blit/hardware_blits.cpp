@@ -310,8 +310,8 @@ void BlitDispatchContext::blit(const Blit& blit) {
            blit.source ? blit.source.resource : blit.rows.start.resource);
 }
 
-void BlitDispatchContext::traceMipmaps() const {
-    traceEncoder(_common, _encoderIdentifier, EncoderEvent::makesMipmaps);
+void BlitDispatchContext::trace(EncoderEvent event) const {
+    traceEncoder(_common, _encoderIdentifier, event);
 }
 
 bool BlitDispatchContext::drawMipmaps(GantrelTellanResource& texture, const Texture& view,
@@ -409,12 +409,6 @@ void BlitDispatchContext::launch(const Blit& blit) {
         _common.device.driverPipelines->hardwareBlit(keyOf(program, *destination.texture));
     tables.setThreads(threads.grid, threads.groupOf(pipeline.variant->maximumThreads));
     launch(pipeline, tables);
-}
-
-void BlitDispatchContext::clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
-                                           const BlitMemory& data, const BlitMemory& metadata) {
-    const TracedBlit traced(_common, _encoderIdentifier);
-    BlitCommands::clearMacroblocks(clear, area, data, metadata);
 }
 
 void BlitDispatchContext::launch(FastClearWord program, const BlitMemory& arguments,

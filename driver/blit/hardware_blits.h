@@ -54,11 +54,9 @@ public:
     void blit(const Blit& blit) override;
     bool drawMipmaps(GantrelTellanResource& texture, const Texture& view,
                      std::uint32_t levelCount) override;
-    void traceMipmaps() const override;
+    void trace(EncoderEvent event) const override;
     void copyPackedElement(const BlitElement& destination, const BlitElement& source,
                            std::uint32_t elementBytes) override;
-    void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
-                          const BlitMemory& data, const BlitMemory& metadata) override;
     void blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
                        const IndirectBlitArguments& record, std::uint32_t count) override;
 

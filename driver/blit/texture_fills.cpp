@@ -7,6 +7,7 @@
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/fast_clear.h"
 #include "driver/resources/textures/fenwor_texture.h"
+#include "driver/submission/encoder_trace.h"
 #include "platform/tellan/tlq_error.h"
 
 namespace Zarn {
@@ -110,7 +111,7 @@ void BlitContext::generateMipmaps(ZarnFenworFamilyTexture& texture) {
         if (drawn.pixelFormat == TLQPixelFormatA8) drawn.pixelFormat = TLQPixelFormatR8;
         if (_commands.drawMipmaps(texture, viewOfAllLevels(texture, drawn), levelCount)) return;
     }
-    _commands.traceMipmaps();
+    _commands.trace(EncoderEvent::makesMipmaps);
     for (std::uint32_t level = 1; level < levelCount; ++level) {
         for (std::uint32_t slice = 0; slice < impl.sliceCount(); ++slice) {
             const BlitTexturePlace to{texture, slice, level}, from{texture, slice, level - 1};

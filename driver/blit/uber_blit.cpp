@@ -85,7 +85,7 @@ void QSLBlitDispatchContext::launch(const ComputePipeline& kernel, const Compute
 
 void QSLBlitDispatchContext::barrier() { _context.encodeBarrier(); }
 
-void QSLBlitDispatchContext::traceMipmaps() const { _context.trace(EncoderEvent::makesMipmaps); }
+void QSLBlitDispatchContext::trace(EncoderEvent event) const { _context.trace(event); }
 
 BlitMemory QSLBlitDispatchContext::allocateBounceBuffer() {
     auto& common = _context.common;

@@ -34,7 +34,7 @@ public:
                     const TensorCopy& copy);
     void blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
                        const IndirectBlitArguments& record, std::uint32_t count) override;
-    void traceMipmaps() const override;
+    void trace(EncoderEvent event) const override;
 
 private:
     void makeRoom() override;

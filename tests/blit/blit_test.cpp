@@ -182,24 +182,30 @@ TEST_P(Blits, MipmapsOfViewsBeginWithTheirFirstLevel) {
     }
 }
 
-TEST_P(Blits, TracesShowMipmaps) {
+TEST_P(Blits, TracesShowMipmapsAndClears) {
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->textureType = TLQTextureType3D;
     descriptor->pixelFormat = TLQPixelFormatRGBA8;
     descriptor->width = descriptor->height = descriptor->depth = 4;
     descriptor->mipmapLevelCount = 3;
     const auto volume = device->newTextureWithDescriptor(descriptor.get());
-    constexpr std::uint32_t mipmaps = 69;
-    std::uint64_t encoder = 0, count = 0;
+    descriptor->textureType = TLQTextureType2D;
+    descriptor->width = descriptor->height = 32;
+    descriptor->depth = descriptor->mipmapLevelCount = 1;
+    const auto compressed = device->newTextureWithDescriptor(descriptor.get());
+    constexpr std::uint32_t blitBegins = 67, blitEnds = 68, mipmaps = 69, texel = 5;
     run([&](auto& blits) {
+        std::vector<std::uint32_t> events;
         platform::setTraceSink([&](const platform::TraceEvent& event) {
-            if (event.code == mipmaps) encoder = event.words[1], ++count;
+            if (event.words[1] == blits.globalTraceObjectID()) events.push_back(event.code);
         });
         blits.generateMipmapsForTexture(volume.get());
+        EXPECT_EQ(std::count(events.begin(), events.end(), mipmaps), 1);
+        events.clear();
+        blits.fillTexture(compressed.get(), 0, 0, {{}, {32, 32, 1}}, &texel, sizeof texel);
         platform::setTraceSink(nullptr);
-        EXPECT_EQ(encoder, blits.globalTraceObjectID());
+        EXPECT_EQ(events, (std::vector{blitBegins, blitEnds}));
     });
-    EXPECT_EQ(count, 1u);
 }
 
 /// Further than the GPU's words can say of a texture.
