@@ -140,8 +140,7 @@ SparseMapping updateSparseMapping(const Texture& texture,
             const auto y = rows.begin * grid.pageHeight + row;
             const auto inRegion = row / grid.pageHeight * columns.size() + column / grid.pageWidth;
             const auto tile = grid.tile(slice, x, y);
-            add(mapping.entries, map, map ? (page + inRegion) * grid.pageTiles() + inPage : tile,
-                tile);
+            add(mapping.entries, map, (page + inRegion) * grid.pageTiles() + inPage, tile);
         });
         page += rows.size() * columns.size();
     }

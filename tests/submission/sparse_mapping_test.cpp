@@ -55,7 +55,7 @@ TEST(SparseMapping, UpdatesBecomeRunsOfTiles) {
          sparseParams(16384),
          {0, {{1, 2, 0}, {3, 2, 1}}, 0, 0, 7},
          "6: +7+3→21 +10+3→31"},
-        {"unmapped", sparseParams(16384), {1, {{0, 0, 0}, {1, 1, 1}}, 0, 0, 0}, "1: -0+1→0"},
+        {"unmapped", sparseParams(16384), {1, {{1, 0, 0}, {2, 1, 1}}, 0, 0, 7}, "2: -7+2→1"},
         {"one page of four tiles",
          sparseParams(65536),
          {0, {{1, 1, 0}, {1, 1, 1}}, 0, 0, 5},
