@@ -222,7 +222,7 @@ void ZarnFenworFamilyBlitContext::resolveCounters(TLQCounterSampleBuffer* buffer
     const auto count = buffer->sampleCount();
     if (range.location > count || range.length > count - range.location) {
         Zarn::logLine({"zarna_blit_legacy_template", 3602, "resolveCounters"},
-                      "*** Cannot resolve TLQCounter data: out of bounds access");
+                      "Cannot resolve TLQCounter data: out of bounds access");
         return;
     }
     const auto size = buffer->sampleSize();
