@@ -185,8 +185,12 @@ void BlitDispatchContext::barrier() {
     _isEmpty = false;
 }
 
+void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables) {
+    launch(program, tables, program.variant->threadgroupMemory, 0);
+}
+
 void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables,
-                                 std::uint32_t extraMemory) {
+                                 std::uint32_t memory, std::uint32_t extraMemory) {
     const auto& variant = *program.variant;
     _common.useProgram(program);
     auto& driver = tables.driver;
@@ -195,8 +199,8 @@ void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables,
     _loader.imageWidth = threads.x;
     _loader.imageHeight = threads.y;
     driver.imageBlockMemory = _loader.imageBlockMemory(variant);
-    driver.threadgroupMemory = variant.threadgroupMemory;
-    if (extraMemory != 0) driver.extraMemoryOffset = variant.threadgroupMemory;
+    driver.threadgroupMemory = memory;
+    if (extraMemory != 0) driver.extraMemoryOffset = memory;
 
     const auto array = [](const auto& table) {
         return ArgumentSources::Array{&table, std::uint32_t(sizeof table)};
@@ -210,8 +214,7 @@ void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables,
         nullptr,  // nothing is ever linked to these programs
         &driver.values};
     _loader.emit(variant, all, driver.grid, threads,
-                 {.stream = poolComputeStream,
-                  .threadgroupMemory = variant.threadgroupMemory + extraMemory});
+                 {.stream = poolComputeStream, .threadgroupMemory = memory + extraMemory});
     ++_common.batches;
     _isEmpty = false;
 }

@@ -106,8 +106,10 @@ private:
     void launch(FastClearWord program, const BlitMemory& arguments, const BlitMemory& memory,
                 const ComputeSize& grid) override;
     const ComputePipeline& pipelineOf(BlitComputeWord program);
-    /// `extraMemory`: of each threadgroup, in bytes.
-    void launch(const ComputePipeline& program, Tables& tables, std::uint32_t extraMemory = 0);
+    void launch(const ComputePipeline& program, Tables& tables);
+    /// Memory of each threadgroup, in bytes: the program's, and more.
+    void launch(const ComputePipeline& program, Tables& tables, std::uint32_t memory,
+                std::uint32_t extraMemory);
 
     ContextCommon& _common;
     ComputeUSCStateLoader _loader;

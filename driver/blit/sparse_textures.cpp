@@ -4,9 +4,11 @@
 #include <tuple>
 
 #include "driver/blit/hardware_launch.h"
+#include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/device/device.h"
 #include "driver/hardware/compute_words.h"
+#include "driver/programs/compute_variant.h"
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/runtime/within.h"
@@ -121,7 +123,8 @@ void BlitDispatchContext::dispatchCoalescedSparseTextureShaderBatch() {
 
 void BlitDispatchContext::launchMapping(SparseProgram program, Tables& tables,
                                         std::uint32_t extraMemory) {
-    launch(_common.device.driverPipelines->sparseTextures(program), tables, extraMemory);
+    const auto& pipeline = _common.device.driverPipelines->sparseTextures(program);
+    launch(pipeline, tables, pipeline.variant->staticThreadgroupMemory, extraMemory);
     barrier();
     _body->sparseKernels = 1;
 }
