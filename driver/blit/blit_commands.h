@@ -50,7 +50,7 @@ struct BlitRegion {
 /// Texels in a buffer.
 struct BlitRows {
     BlitMemory start = {};
-    BlitFormat format = {};
+    BlitFormat format = {};  ///< also of texels that go from texture to texture
     std::uint32_t texelBytes = 0;
     std::uint64_t rowBytes = 0;
 };

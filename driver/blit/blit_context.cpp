@@ -166,7 +166,7 @@ void BlitContext::copyImages(const BlitTexturePlace& place, const TLQSize& size,
     const auto [x, y] = elementsAt(place);
     for (std::uint64_t i = 0; i < size.depth; ++i) {
         const auto offset = i * buffer.bytesPerImage;
-        Blit blit{.region = regionOf(texture, size)};
+        Blit blit{.region = regionOf(texture, size), .rows = {.format = format}};
         BlitImage image{&place.texture, &view, std::uint32_t(place.origin.z + i)}, other;
         if (format.samples > 1 && !toTexture) {
             blit.region.sourceX = x;
@@ -351,6 +351,7 @@ void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTextu
                                         std::uint32_t(destination.origin.z + i)},
                         .source = {&source.texture, &fromView, std::uint32_t(source.origin.z + i)},
                         .region = region,
+                        .rows = {.format = format},
                         .samples = to.params.sampleCount});
     }
 }

@@ -54,6 +54,7 @@ void BlitContext::optimizeContentsForUncompressedAccess(const BlitTexturePlace& 
             _commands.blit({.destination = {&place.texture, &to, i},
                             .source = {&place.texture, &from, i},
                             .region = {size.width, size.height},
+                            .rows = {.format = format},
                             .samples = format.samples});
         }
         const auto headers =

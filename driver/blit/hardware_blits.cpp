@@ -29,11 +29,6 @@ bool isInterchange(const BlitImage& image) {
 std::uint8_t codeOfElement(std::uint32_t bytes) {
     return BlitUtil::getTextureViewFormat({bytes, 1, 0}, BlitFormatAliasType::size).commandCode;
 }
-std::uint8_t codeOf(const Texture& view) {
-    return BlitUtil::getTextureViewFormat({0, 1, view.params.pixelFormat},
-                                          BlitFormatAliasType::values)
-        .commandCode;
-}
 
 /// Programs store a texel as a render target would be.
 BlitComputeProgramKey keyOf(Program program, const Texture& destination) {
@@ -369,8 +364,7 @@ void BlitDispatchContext::launch(const Blit& blit) {
                        .set<Program::HasRegion>(!isScaled)
                        .set<Program::Scaled>(isScaled)
                        .set<Program::SourceHasOffset>((region.sourceX | region.sourceY) != 0)
-                       .set<Program::Format>(source && destination ? codeOf(*destination.texture)
-                                                                   : rows.format.commandCode);
+                       .set<Program::Format>(rows.format.commandCode);
     driver.size = TexelPair::of(region.width, region.height).raw();
     if (rows.texelBytes != 0) driver.rowTexels = std::uint32_t(rows.rowBytes / rows.texelBytes);
     if (source) {

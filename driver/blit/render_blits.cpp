@@ -83,6 +83,7 @@ FastDraw drawOf(const Blit& blit, const BlitRectangle& rectangle) {
                            : target.params.sampleCount > 1 ? Word::wideBuffer
                                                            : Word::buffer;
     const auto samples = target.params.sampleCount * pixelsPerTexel(blit);
+    const bool isBetweenTextures = blit.source && pixelsPerTexel(blit) == 1;
     const auto rowSamples = std::uint32_t(blit.rows.rowBytes / target.format.bytesPerElement());
     return {.program = Word{}
                            .set<Word::Operation>(operation)
@@ -90,7 +91,7 @@ FastDraw drawOf(const Blit& blit, const BlitRectangle& rectangle) {
                            .set<Word::SourceIsInterchange>(
                                blit.source && blit.source->layout.order ==
                                                   ZarnHardwareTextureMemoryOrder::interchange)
-                           .set<Word::Format>(blit.rows.format.commandCode),
+                           .set<Word::Format>(isBetweenTextures ? 0 : blit.rows.format.commandCode),
             .driver = {.sourceOrigin = TexelPair::of(blit.region.sourceX, blit.region.sourceY),
                        .width = blit.region.width / pixelsPerTexel(blit),
                        .height = blit.region.height,

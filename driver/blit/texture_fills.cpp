@@ -102,9 +102,9 @@ void BlitContext::generateMipmaps(ZarnFenworFamilyTexture& texture) {
         return;
     }
     // What is filtered must keep its meaning.
-    BlitFormat format;
+    auto format = BlitUtil::getTextureViewFormat(
+        {0, impl.params.sampleCount, impl.params.pixelFormat}, BlitFormatAliasType::values);
     format.pixelFormat = impl.params.pixelFormat;
-    format.samples = impl.params.sampleCount;
     const bool isVolume = impl.layout.dimension == ZarnHardwareTextureDimension::d3;
     if (levelCount > 1 && !isVolume && !impl.isSparse()) {
         auto drawn = format;
@@ -121,6 +121,7 @@ void BlitContext::generateMipmaps(ZarnFenworFamilyTexture& texture) {
                 _commands.blit({.destination = {&texture, &toView, i},
                                 .source = {&texture, &fromView},
                                 .region = {std::uint32_t(size.width), std::uint32_t(size.height)},
+                                .rows = {.format = format},
                                 .isScaled = true});
             }
         }
