@@ -42,10 +42,10 @@ private:
         SlotMask::of({ComputeSlot::divisionTable, ComputeSlot::imageStates,
                       ComputeSlot::pixelBackEndStates, ComputeSlot::imageExtras,
                       ComputeSlot::samplerStates, ComputeSlot::passConstants,
-                      ComputeSlot::pipelines, ComputeSlot::functionTables, ComputeSlot::linkTable,
-                      ComputeSlot::constructorTable, ComputeSlot::accelerationStructures,
-                      ComputeSlot::thirdLinkTable, ComputeSlot::globals, ComputeSlot::tensorStates,
-                      65, 66})};
+                      ComputeSlot::intersectionFunctionTables, ComputeSlot::visibleFunctionTables,
+                      ComputeSlot::linkTable, ComputeSlot::constructorTable,
+                      ComputeSlot::accelerationStructures, ComputeSlot::thirdLinkTable,
+                      ComputeSlot::globals, ComputeSlot::tensorStates, 65, 66})};
 };
 
 }  // namespace Zarn

@@ -499,8 +499,8 @@ void ComputeContext::bindDeviceTables() {
         {ComputeSlot::pixelBackEndStates, tables.pixelBackEndStates},
         {ComputeSlot::imageExtras, tables.imageExtras},
         {ComputeSlot::samplerStates, tables.samplerStates},
-        {ComputeSlot::pipelines, tables.pipelines},
-        {ComputeSlot::functionTables, tables.functionTables},
+        {ComputeSlot::intersectionFunctionTables, tables.functionTables},
+        {ComputeSlot::visibleFunctionTables, tables.functionTables},
         {ComputeSlot::accelerationStructures, tables.accelerationStructures},
         {ComputeSlot::tensorStates, tables.tensorStates},
     };
@@ -542,7 +542,9 @@ void ComputeContext::enqueueSampledKernel(const Work& work, const LaunchSize& si
             bind(ComputeSlot::linkTable, linked.words[0]);
             bind(ComputeSlot::constructorTable, linked.words[1]);
         }
-        if (copy->tableCopies) bind(ComputeSlot::functionTables, copy->tableCopies->use(common));
+        if (copy->tableCopies) {
+            bind(ComputeSlot::visibleFunctionTables, copy->tableCopies->use(common));
+        }
         enqueueKernel({*copy, table, tablesOf(table, work.tables.sources), work.compressedTextures,
                        work.stage},
                       size);

@@ -27,8 +27,8 @@ struct ComputeSlot {
         samplerStates = 47,
         samplers = 48,  ///< in the program's own argument block
         passConstants = 49,
-        pipelines = 50,
-        functionTables = 51,
+        intersectionFunctionTables = 50,
+        visibleFunctionTables = 51,
         slice = 55,
         linkTable = 56,
         constructorTable = 58,

@@ -65,7 +65,8 @@ struct Launch {
 
     /// Of its buffers: two registers each. Where an acceleration structure or a function table is
     /// bound, the first has its index; bind point 59 has the addresses of all structures, by index,
-    /// and 51 those of function tables. Vertex, fragment and tile functions find them at 54 and 57.
+    /// 50 those of intersection function tables and 51 those of visible ones. Vertex, fragment and
+    /// tile functions find them at 54, 55 and 57.
     /// Compute programs find the record of each tensor (`Zarn::TensorState`) in the same way at 64.
     std::span<const std::uint32_t> bindPoints;
     template <class T>

@@ -24,6 +24,7 @@ struct Kind {
     Mempool IndexPools::*pool;
     std::uint32_t slot, entryWords;
     Ref<platform::Object> (*make)(ZarnFenworDevice& device, std::uint64_t& index);
+    std::uint64_t PassConstants::*array = nullptr;  ///< for those that the slot leads to
 };
 
 template <class Object>
@@ -42,6 +43,14 @@ Ref<_TLQComputePipelineState> plainPipeline(ZarnFenworDevice& device, std::uint6
     return device.newComputePipelineStateWithDescriptor(descriptor.get());
 }
 
+Ref<TLQVisibleFunctionTableDescriptor> tableOfOne(std::uint64_t index) {
+    auto descriptor = platform::make<TLQVisibleFunctionTableDescriptor>();
+    descriptor->functionCount = 1;
+    descriptor->resourceIndex = index;
+    descriptor->forceResourceIndex = index != 0;
+    return descriptor;
+}
+
 constexpr Kind kinds[] = {
     {"texture", &IndexPools::imageStates, ComputeSlot::imageStates, 3,
      [](ZarnFenworDevice& device, std::uint64_t& index) {
@@ -55,15 +64,19 @@ constexpr Kind kinds[] = {
      [](ZarnFenworDevice& device, std::uint64_t& index) {
          return told(device.newAccelerationStructureWithSize(64, index), index);
      }},
-    {"function table", &IndexPools::functionTables, ComputeSlot::functionTables, 1,
+    {"visible function table", &IndexPools::functionTables, ComputeSlot::visibleFunctionTables, 1,
      [](ZarnFenworDevice& device, std::uint64_t& index) {
-         const auto descriptor = platform::make<TLQVisibleFunctionTableDescriptor>();
-         descriptor->functionCount = 1;
-         descriptor->resourceIndex = index;
-         descriptor->forceResourceIndex = index != 0;
-         return told(
-             plainPipeline(device, 0)->newVisibleFunctionTableWithDescriptor(descriptor.get()),
-             index);
+         return told(plainPipeline(device, 0)->newVisibleFunctionTableWithDescriptor(
+                         tableOfOne(index).get()),
+                     index);
+     }},
+    {"intersection function table", &IndexPools::functionTables,
+     ComputeSlot::intersectionFunctionTables, 1,
+     [](ZarnFenworDevice& device, std::uint64_t& index) -> Ref<platform::Object> {
+         const auto table = plainPipeline(device, 0)->newIntersectionFunctionTableWithDescriptor(
+             tableOfOne(index).get());
+         index = table->visibleFunctionTable()->resourceIndex();
+         return table;
      }},
     {"tensor", &IndexPools::tensorStates, ComputeSlot::tensorStates, 32,
      [](ZarnFenworDevice& device, std::uint64_t& index) {
@@ -73,17 +86,19 @@ constexpr Kind kinds[] = {
          descriptor.resourceIndex = index;
          return told(device.newTensorWithDescriptor(&descriptor, nullptr), index);
      }},
-    {"pipeline", &IndexPools::pipelines, ComputeSlot::pipelines, 1,
+    {"pipeline", &IndexPools::pipelines, ComputeSlot::passConstants, 1,
      [](ZarnFenworDevice& device, std::uint64_t& index) {
          return told(plainPipeline(device, index), index);
-     }},
+     },
+     &PassConstants::pipelines},
     {"indirect command buffer", &IndexPools::indirectCommandBuffers, ComputeSlot::passConstants, 1,
      [](ZarnFenworDevice& device, std::uint64_t& index) {
          const auto descriptor = platform::make<TLQIndirectCommandBufferDescriptor>();
          descriptor->commandTypes = TLQIndirectCommandTypeDispatchThreads;
          descriptor->resourceIndex = index;
          return told(device.newIndirectCommandBufferWithDescriptor(descriptor.get(), 1, 0), index);
-     }},
+     },
+     &PassConstants::indirectCommandBuffers},
 };
 
 class LateObjects : public Dispatch, public testing::WithParamInterface<Kind> {
@@ -92,14 +107,13 @@ protected:
 
     /// Copies the entries at the indices that it finds in memory.
     Ref<_TLQComputePipelineState> lookUp() {
-        const auto [name, pool, slot, words, make] = GetParam();
-        const auto run = [slot = slot, words = words](platform::gpu::Launch& launch) {
+        const auto& [name, pool, slot, words, make, array] = GetParam();
+        const auto run = [slot = slot, words = words,
+                          array = array](platform::gpu::Launch& launch) {
             const auto index = launch.buffer<const std::uint64_t>(indices);
             const auto result = launch.buffer<std::uint64_t>(found);
             auto table = launch.buffer<const std::uint64_t>(slot).address();
-            if (slot == ComputeSlot::passConstants) {
-                table = launch.at<const PassConstants>(table)[0].indirectCommandBuffers;
-            }
+            if (array) table = launch.at<const PassConstants>(table)[0].*array;
             for (std::uint32_t i = 0; index[i] != 0; ++i) {
                 const auto entry = launch.at<const std::uint64_t>(table + 8 * words * index[i]);
                 std::copy_n(entry.begin(), words, &result[std::size_t(words) * i]);
