@@ -118,7 +118,7 @@ InheritedState ComputeIndirectExecutionContextGen4::inherit(IndirectBufferFlags 
                                                 .localMemory = localMemory,
                                                 .threads = 0,
                                                 .totalThreads = 0,
-                                                .type = eZarnComputeDispatchType::wholeMemory});
+                                                .areCommands = true});
     if (!pipeline || pipeline->linked.state.hasTextureStores) _context.flushCaches();
     return state;
 }

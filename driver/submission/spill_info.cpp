@@ -127,14 +127,13 @@ constexpr std::uint32_t leastRegisters = 8;
 std::uint32_t simdGroupsOf(const SpillInfoGen2::Dispatch& dispatch) {
     const auto groups =
         std::min(simdGroupsFor(std::max(dispatch.registers, leastRegisters)), threadsOfSIMDGroup);
-    return dispatch.type == eZarnComputeDispatchType::ordinary
-               ? std::min(divideUp(dispatch.threads, threadsOfSIMDGroup), groups)
-               : groups;
+    return dispatch.threads != 0 ? std::min(divideUp(dispatch.threads, threadsOfSIMDGroup), groups)
+                                 : groups;
 }
 
 std::uint32_t threadgroupsOf(const SpillInfoGen2::Dispatch& dispatch) {
     auto byMemory = mostThreadgroups, byCount = mostThreadgroups;
-    if (dispatch.localMemory != 0 && dispatch.type != eZarnComputeDispatchType::wholeMemory) {
+    if (dispatch.localMemory != 0 && !dispatch.areCommands) {
         byMemory = localMemoryOfCore / roundUpToStep(dispatch.localMemory);
     }
     if (dispatch.threads != 0 && dispatch.totalThreads != 0 && dispatch.countThreadgroups) {
@@ -145,8 +144,7 @@ std::uint32_t threadgroupsOf(const SpillInfoGen2::Dispatch& dispatch) {
 }
 
 std::uint32_t memoryOf(const SpillInfoGen2::Dispatch& dispatch) {
-    return dispatch.type == eZarnComputeDispatchType::wholeMemory ? localMemoryOfCore / 2
-                                                                  : dispatch.localMemory;
+    return dispatch.areCommands ? localMemoryOfCore / 2 : dispatch.localMemory;
 }
 
 }  // namespace
@@ -174,9 +172,7 @@ std::uint32_t SpillInfoGen2::checkPreemptionAndLimitThreadgroups(const Dispatch&
         memory = CalculateLocalMemoryForUSCMaxTG(count);
     };
     limit(most);
-    if (dispatch.type == eZarnComputeDispatchType::ordinary && dispatch.threads != 0) {
-        limit(divideUp(threadsOfCore, dispatch.threads));
-    }
+    if (dispatch.threads != 0) limit(divideUp(threadsOfCore, dispatch.threads));
     savePreempted(dispatch, memory, threadgroups, simdGroupsOf(dispatch));
     return memory;
 }

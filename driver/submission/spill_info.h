@@ -52,8 +52,6 @@ private:
     std::atomic<bool> _areAny{false};  ///< most devices have no such programs
 };
 
-enum class eZarnComputeDispatchType : std::uint8_t { ordinary, persistent, wholeMemory };
-
 class SpillInfoGen2 {
 public:
     explicit SpillInfoGen2(bool tracksSIMDGroups = false) : _tracksSIMDGroups(tracksSIMDGroups) {}
@@ -66,7 +64,7 @@ public:
         std::uint32_t registers, localMemory;
         std::uint32_t threads, totalThreads;  ///< of a threadgroup, of all; 0: unknown
         bool countThreadgroups = true;
-        eZarnComputeDispatchType type{};
+        bool areCommands = false;  ///< of any programs, which may take any memory
         friend bool operator==(const Dispatch&, const Dispatch&) = default;
     };
     void checkPreemption(const Dispatch& dispatch);

@@ -76,6 +76,17 @@ void computeItem(RecordCheck& check, const StreamItem& item) {
     }
 }
 
+/// Threadgroups that are put aside leave their registers in memory. Where only memory says how
+/// large they are, they may have as many as a core runs.
+void preemption(RecordCheck& check, const ZarnSpillDesc& room, const StreamItem& item) {
+    constexpr std::uint32_t ofAnyThreadgroup = 1, ofLargeOnes = 9;
+    if (ComputeItemWord::fromRaw(item.word()).item() != ComputeItem::launch) return;
+    const bool isKnown = item.size == sizeof(DirectLaunch);
+    if (room.preemptionSaveClass < (isKnown ? ofAnyThreadgroup : ofLargeOnes)) {
+        check.fault(item.address, "a launch has too little memory to be put aside");
+    }
+}
+
 void spill(RecordCheck& check, const ZarnSpillDesc& spill) {
     check.memoryOrNone(spill.driverPrograms, 1, "the driver programs of a spill descriptor");
 }
@@ -92,7 +103,11 @@ void computeBody(RecordCheck& check, const ZarnComputeCommandRec& body,
                  WalkDepth depth = WalkDepth::all) {
     const auto end = walkStream(
         check, StreamKind::compute, body.controlStream,
-        [&](const StreamItem& item) { computeItem(check, item); }, depth);
+        [&](const StreamItem& item) {
+            computeItem(check, item);
+            if (body.preemptionAllowed) preemption(check, body.spill, item);
+        },
+        depth);
     if (end != 0 && end != body.streamEnd) {
         check.fault(end, formatted("the stream ends here, not at %llx", wide(body.streamEnd)));
     }
