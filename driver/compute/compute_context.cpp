@@ -29,12 +29,7 @@ constexpr std::array<std::uint32_t, 6> noStageInRegion{};
 /// Pools, programs and data buffers: what work may need beside its bindings.
 constexpr std::uint64_t otherResources = 32;
 
-/// Threadgroups that a core takes at once. Command buffers that others may overtake take fewer.
-constexpr std::uint32_t fullBudget = 96, smallBudget = 16, lowestPriority = 2;
-std::uint32_t threadgroupBudget(const CommandBuffer& commandBuffer) {
-    const auto priority = commandBuffer.priority;
-    return priority == 1 || priority == lowestPriority ? smallBudget : fullBudget;
-}
+constexpr std::uint32_t normalPriority = 1, lowestPriority = 2;
 
 /// The program takes any size of threadgroup, and nothing in its memory depends on it.
 bool allowsOtherShapes(const ComputePipeline& pipeline) {
@@ -62,7 +57,8 @@ ComputeContext::ComputeContext(ContextCommon& common, const Configuration& confi
       _sampled(configuration.sampled),
       _samples(configuration.samples),
       _guestBody(configuration.guestBody),
-      _stage(configuration.stage) {
+      _stage(configuration.stage),
+      _priority(_guestBody ? normalPriority : common.commandBuffer.priority) {
     if (_sampled) _sampled->nameEncoder(std::uint32_t(_encoderIdentifier));
     loader.tracker.isEnabled = _sampled && _sampled->captures();
     if (_guestBody) return;
@@ -304,13 +300,17 @@ void ComputeContext::dispatchWhole(const LaunchSize& size) {
 
 /// Links of conditions may leave out the place where the program runs, or come by more often.
 bool ComputeContext::choosesShapeOnGPU() const {
-    return allowsOtherShapes(*_pipeline) && !controlFlow.isOpen() && !substreams.isRecording() &&
-           !(_concurrent && substreams.count() != 0);
+    return allowsOtherShapes(*_pipeline) && !controlFlow.isOpen() && !isInSubstreams();
+}
+
+/// Of a core that others may want, a launch takes a smaller part.
+ThreadgroupLimits ComputeContext::limitsOf(const ComputePipeline& pipeline) const {
+    const bool mayBeOvertaken = _priority == normalPriority || _priority == lowestPriority;
+    return {pipeline.maximumThreads, pipeline.variant->residentThreads, mayBeOvertaken ? 16u : 96u};
 }
 
 LaunchSize ComputeContext::withChosenShape(const LaunchSize& size) {
-    const auto& variant = *_pipeline->variant;
-    const auto threadgroups = threadgroupBudget(common.commandBuffer);
+    const auto limits = limitsOf(*_pipeline);
     const bool inThreads = size.form == LaunchForm::allFromMemory;
     ThreadgroupRequest request;
     request.size = size.address;
@@ -319,11 +319,11 @@ LaunchSize ComputeContext::withChosenShape(const LaunchSize& size) {
         request.threads[1] = std::uint16_t(size.threads.y);
         request.threads[2] = std::uint16_t(size.threads.z);
     }
-    request.maximumThreads = std::uint16_t(variant.maximumThreads);
-    request.residentThreads = std::uint16_t(variant.residentThreads);
-    request.coreThreadgroups = std::uint16_t(threadgroups);
+    request.maximumThreads = std::uint16_t(limits.maximumThreads);
+    request.residentThreads = std::uint16_t(limits.residentThreads);
+    request.coreThreadgroups = std::uint16_t(limits.threadgroups);
     request.allThreadgroups =
-        std::uint16_t(threadgroups * common.device.coreConfiguration.coreCount);
+        std::uint16_t(limits.threadgroups * common.device.coreConfiguration.coreCount);
     request.sizeInThreads = inThreads;
     return LaunchSize::at(threadgroupBatches.add(request), nullptr);
 }
@@ -395,10 +395,12 @@ void ComputeContext::launch(const DriverLaunch& launch) {
 void ComputeContext::writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools target) {
     auto table = tableOf(launch);
     const auto tables = tablesOf(table, {});
-    limitThreadgroups({launch.kernel, table, tables, nullptr, launch.stage}, 0);
+    const auto memory =
+        prepareThreadgroups({launch.kernel, table, tables, nullptr, launch.stage}, launch.size.form,
+                            launch.kernel.variant->threadgroupMemory);
     loader.emitComputeProgramVariantAndArguments(
         *launch.kernel.variant, table, tables,
-        {.stream = target, .form = launch.size.form, .sizeAddress = launch.size.address});
+        {target, launch.size.form, launch.size.address, memory});
     if (_sampled) captureProgram(launch.kernel, launch.name);
 }
 
@@ -454,6 +456,17 @@ SizeAddresses ComputeContext::describe(ComputeDriverArgumentTable& table, const 
     return {isKnown ? room.gpu : size.address, room.gpu + sizeof(ComputeSize)};
 }
 
+/// Finds their best shape. Answers how much memory to ask for: at least what they take.
+std::uint32_t ComputeContext::prepareThreadgroups(const Work& work, LaunchForm form,
+                                                  std::uint32_t memory) {
+    auto& table = work.driver;
+    if (form == LaunchForm::direct && allowsOtherShapes(work.pipeline)) {
+        table.threadsPerThreadgroup = directTGSizeOptimization(table.threadsPerThreadgroup,
+                                                               table.grid, limitsOf(work.pipeline));
+    }
+    return limitThreadgroups(work, memory);
+}
+
 /// Tells the kernel what the dispatch needs when it is put aside. More memory than a threadgroup
 /// needs keeps others off its core; answers how much to ask for.
 std::uint32_t ComputeContext::limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory) {
@@ -461,9 +474,9 @@ std::uint32_t ComputeContext::limitThreadgroups(const Work& work, std::uint32_t 
     const auto& table = work.driver;
     const auto& pipeline = work.pipeline;
     const auto image = loader.imageBlockMemory(*pipeline.variant);
-    const auto priority = common.commandBuffer.priority;
-    const bool limits =
-        priority == lowestPriority || (priority == 1 && allowsOtherShapes(pipeline));
+    const bool limits = _priority == lowestPriority ||
+                        (_priority == normalPriority && allowsOtherShapes(pipeline) &&
+                         (table.grid.count() != 0 || !isInSubstreams()));
     auto memory = threadgroupMemory + image;
     if (limits) memory = std::max(memory, limitingMemory);
 
@@ -483,8 +496,7 @@ void ComputeContext::provideForSpills(const ComputePipeline& pipeline, std::uint
 
 /// Answers how much local memory to ask for at least.
 std::uint32_t ComputeContext::savePreempted(const SpillInfoGen2::Dispatch& dispatch) {
-    if (common.commandBuffer.priority == lowestPriority &&
-        !common.commandBuffer.finePreemptionDisabled) {
+    if (_priority == lowestPriority && !common.commandBuffer.finePreemptionDisabled) {
         return _spill.checkPreemptionAndLimitThreadgroups(dispatch);
     }
     _spill.checkPreemption(dispatch);
@@ -572,19 +584,12 @@ void ComputeContext::captureProgram(const ComputePipeline& pipeline, const char*
 void ComputeContext::enqueueKernel(const Work& work, const LaunchSize& size) {
     const auto& pipeline = work.pipeline;
     const auto& variant = *pipeline.variant;
-    auto& table = work.driver;
-    const auto memory = layOutThreadgroupMemory(pipeline, table);
+    const auto memory = layOutThreadgroupMemory(pipeline, work.driver);
     constexpr std::uint32_t mostMemory = 255 * 256;  // that a launch can ask for
     if (memory + loader.imageBlockMemory(variant) > mostMemory) {
         return common.commandBuffer.owner->fail("dispatch", "A core has less threadgroup memory");
     }
-    if (size.form == LaunchForm::direct && allowsOtherShapes(pipeline)) {
-        table.threadsPerThreadgroup =
-            directTGSizeOptimization(table.threadsPerThreadgroup, table.grid,
-                                     {pipeline.maximumThreads, variant.residentThreads,
-                                      threadgroupBudget(common.commandBuffer)});
-    }
-    const auto grantedMemory = limitThreadgroups(work, memory);
+    const auto grantedMemory = prepareThreadgroups(work, size.form, memory);
     const bool writesCompressed =
         work.compressedTextures &&
         (*work.compressedTextures & variant.arguments.texturesWritten).any();

@@ -35,6 +35,7 @@ namespace Zarn {
 
 class ComputePipeline;
 class SampledPrograms;
+struct ThreadgroupLimits;
 
 /// What a record of the encoder samples, where the application wants it.
 CounterSample takeCounterSample(ContextCommon& common, const TLQSampleBufferAttachment& samples);
@@ -243,6 +244,9 @@ private:
     bool slicesDispatches() const;
     void dispatchWhole(const LaunchSize& size);
     void dispatch(const LaunchSize& size);
+    bool isInSubstreams() const {
+        return substreams.isRecording() || (_concurrent && substreams.count() != 0);
+    }
     bool choosesShapeOnGPU() const;
     LaunchSize withChosenShape(const LaunchSize& size);
     void bindWholeDispatch();
@@ -253,6 +257,8 @@ private:
     void writeLaunch(const Work& work, const LaunchSize& size, std::uint32_t threadgroupMemory);
     void flushCaches();
     std::uint32_t savePreempted(const SpillInfoGen2::Dispatch& dispatch);
+    ThreadgroupLimits limitsOf(const ComputePipeline& pipeline) const;
+    std::uint32_t prepareThreadgroups(const Work& work, LaunchForm form, std::uint32_t memory);
     std::uint32_t limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory);
     /// Tells the program how large the launch is.
     SizeAddresses describe(ComputeDriverArgumentTable& table, const LaunchSize& size);
@@ -276,6 +282,7 @@ private:
     TLQSampleBufferAttachment* const _samples;
     ZarnComputeCommandRec* const _guestBody;
     const WorkStage _stage;
+    const std::uint32_t _priority;           ///< normal for a guest, else the command buffer's
     std::uint32_t _firstMarker = 0;          ///< of the open record, in the command buffer's list
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     SpillInfoGen2 _spill;

@@ -406,6 +406,7 @@ struct CommandBranchMark : Word<CommandBranchMark, std::uint64_t> {
 
 enum class StateLoadKind : std::uint8_t {
     none,  ///< loads nothing
+    localMemory,
     states,
     uniforms,
     uniformConstant,
@@ -448,7 +449,7 @@ constexpr StateLoadInstruction stateLoadInstruction(std::uint64_t bits) {
     }
     if (bits == commandEnd) return {K::end, sizeof bits};
     if (ProgramSize::isWhole(first)) return {K::program, sizeof(LoadShaderHeader)};
-    if (LocalMemoryShape::isWhole(first)) return {K::none, sizeof(LocalMemoryWords)};
+    if (LocalMemoryShape::isWhole(first)) return {K::localMemory, sizeof(LocalMemoryWords)};
     if (StateLoadTail::isWhole(std::uint32_t(bits))) return {K::none, sizeof(StateLoadTail)};
 
     const auto kind = StateLoad::fromRaw(bits).get<StateLoad::Kind>();

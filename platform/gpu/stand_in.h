@@ -61,6 +61,8 @@ struct Launch {
     /// The state itself, then the border colour of those that have one.
     std::array<std::array<std::uint64_t, 3>, registers> samplerStates{};
 
+    std::uint64_t localMemory = 0;  ///< of each threadgroup or tile, in bytes
+
     // ---- Of described functions
 
     /// Of its buffers: two registers each. Where an acceleration structure or a function table is
@@ -121,6 +123,7 @@ struct StandIn {
     std::string name;
     std::vector<std::uint32_t> bindPoints;
     std::function<void(Launch&)> runs;
+    std::uint32_t threadgroupBytes = 0;
 };
 
 /// Stands at the entry of every program, in place of code. Images outlive the process, so a number

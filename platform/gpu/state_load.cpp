@@ -254,6 +254,11 @@ void StateLoader::execute(StateLoadKind kind, std::uint64_t bits) {
                 temporary(joined<W::Offset, W::OffsetHigh>(word));
             return;
         }
+        case StateLoadKind::localMemory: {
+            const auto size = std::uint16_t(bits >> (8 * sizeof(LocalMemoryShape)));
+            _launch.localMemory = LocalMemorySize::fromRaw(size).get<LocalMemorySize::Granules>();
+            return;
+        }
         case StateLoadKind::none:
         case StateLoadKind::program:
         case StateLoadKind::branch:
@@ -304,6 +309,12 @@ std::shared_ptr<const StandIn> startProgram(RecordCheck& record, Launch& launch,
         launch.name = standIn->name;
         launch.bindPoints = standIn->bindPoints;
         launch.keyState = mark.keyState;
+        if (standIn->threadgroupBytes > launch.localMemory) {
+            launch.fault(code,
+                         formatted("\"%s\" takes %u bytes of threadgroup memory, and gets %llu",
+                                   standIn->name.c_str(), standIn->threadgroupBytes,
+                                   wide(launch.localMemory)));
+        }
     }
     return standIn;
 }

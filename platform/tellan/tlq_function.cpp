@@ -11,7 +11,6 @@
 #include <iterator>
 #include <optional>
 #include <random>
-#include <tuple>
 
 #include "platform/gpu/stand_in.h"
 #include "platform/runtime/sha256.h"
@@ -45,9 +44,10 @@ TLQIdentifier digestOf(const FunctionDescription& description) {
 
 _TLQFunction::_TLQFunction(FunctionDescription description)
     : description(std::move(description)), _bitCodeHash(digestOf(this->description)) {
-    const auto& [name, buffers, runs] =
-        std::tie(this->description.name, this->description.buffers, this->description.runs);
-    if (runs) platform::gpu::addStandIn(standInNumber(), {name, buffers, runs});
+    const auto& about = this->description;
+    if (!about.runs) return;
+    platform::gpu::addStandIn(standInNumber(),
+                              {about.name, about.buffers, about.runs, about.threadgroupBytes});
 }
 
 std::uint32_t _TLQFunction::standInNumber() const {

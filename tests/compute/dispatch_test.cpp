@@ -111,7 +111,19 @@ TEST_F(Dispatch, BindingsSayWhereTheirBufferLies) {
     EXPECT_EQ(bound.buffers[3], nothing);
 }
 
-/// The GPU gives them the memory for which their state-load program asks.
+const ComputePipeline& implOf(const Ref<_TLQComputePipelineState>& pipeline) {
+    return static_cast<const ZarnFenworFamilyComputePipeline&>(*pipeline).impl();
+}
+
+/// The GPU gives a launch the memory for which its state-load program asks.
+std::uint64_t memoryOf(const DirectLaunch& launch, const ComputePipeline& pipeline) {
+    const auto place = launch.program.get<LaunchProgram::Address>() +
+                       pipeline.variant->loadState.encoder.headerOffset();
+    LocalMemoryWords memory;
+    std::memcpy(&memory, platform::gpu::arena().cpu(place, sizeof memory), sizeof memory);
+    return memory.size.get<LocalMemorySize::Granules>();
+}
+
 TEST_F(Dispatch, LaunchesAskForAsMuchMemoryAsTheirImageTakes) {
     for (const std::uint32_t bytes : {4, 8, 12, 20, 32}) {
         const auto paint = kernel({.name = "paint", .more = [&](platform::ReplyImage& image) {
@@ -126,16 +138,30 @@ TEST_F(Dispatch, LaunchesAskForAsMuchMemoryAsTheirImageTakes) {
         encoder->dispatchThreadgroups({1, 1, 1}, {16, 8, 1});
         DirectLaunch launch;
         std::memcpy(&launch, place, sizeof launch);
-        const auto& loads =
-            static_cast<ZarnFenworFamilyComputePipeline&>(*paint).impl().variant->loadState;
-        LocalMemoryWords memory;
-        std::memcpy(&memory,
-                    platform::gpu::arena().cpu(
-                        launch.program.get<LaunchProgram::Address>() + loads.encoder.headerOffset(),
-                        sizeof memory),
-                    sizeof memory);
-        EXPECT_EQ(memory.size.get<LocalMemorySize::Granules>(),
+        EXPECT_EQ(memoryOf(launch, implOf(paint)),
                   paint->imageblockMemoryLengthForDimensions({16, 8, 1}));
+        encoder->endEncoding();
+    }
+}
+
+/// With more memory than they need, fewer threadgroups are in the way of more urgent work.
+TEST_F(Dispatch, LaunchesAskForMoreMemoryWhereOthersMayOvertakeThem) {
+    const auto plain = kernel({.name = "plain", .threadgroupBytes = 1000}),
+               anyShape = kernel({.name = "any shape", .more = takesAnyShape});
+    const struct {
+        std::uint64_t priority;
+        const Ref<_TLQComputePipelineState>& kernel;
+        std::uint64_t bytes;
+    } cases[] = {{0, plain, 1024}, {1, plain, 1024},    {2, plain, 4096},
+                 {0, anyShape, 0}, {1, anyShape, 4096}, {2, anyShape, 4096}};
+    for (const auto& [priority, kernel, bytes] : cases) {
+        queue->setGPUPriority(priority);
+        const auto commands = queue->commandBuffer();
+        const auto encoder =
+            platform::cast<ZarnFenworFamilyComputeContext>(commands->computeCommandEncoder());
+        const auto launch = encoder->impl().wordsOf(
+            {.kernel = implOf(kernel), .size = LaunchSize::ofThreads({64, 1, 1}, {32, 1, 1})});
+        EXPECT_EQ(memoryOf(launch, implOf(kernel)), bytes) << priority;
         encoder->endEncoding();
     }
 }

@@ -280,6 +280,31 @@ TEST_F(MeshDraws, KnowHowManyViewsThereAre) {
     EXPECT_EQ(views, 2u);
 }
 
+/// They are ordinary work, whatever the rest of their queue is.
+TEST_F(MeshDraws, TakeAsMuchMemoryAtAnyPriority) {
+    static std::set<std::uint64_t> taken;
+    taken.clear();
+    const auto descriptor = platform::make<TLQMeshRenderPipelineDescriptor>();
+    descriptor->meshFunction =
+        function({.name = "look",
+                  .geometry = {.maxVertices = 3, .maxPrimitives = 1},
+                  .runs = [](Launch& launch) { taken.insert(launch.localMemory); }},
+                 TLQFunctionTypeMesh);
+    descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
+    const auto look = device->newRenderPipelineStateWithMeshDescriptor(descriptor.get(), &error);
+    ASSERT_TRUE(look) << failure();
+    for (const std::uint64_t priority : {0, 1, 2}) {
+        queue->setGPUPriority(priority);
+        const auto commands = queue->commandBuffer();
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        encoder->setRenderPipelineState(look.get());
+        encoder->drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
+        encoder->endEncoding();
+        EXPECT_EQ(drawn(*commands), "0 x 1\n");
+    }
+    EXPECT_EQ(taken.size(), 1u);
+}
+
 /// Functions of all draws run in front of the pass, so some barriers need another one.
 TEST_F(MeshDraws, KeepTheOrderOfStages) {
     constexpr auto vertex = TLQRenderStagesVertex, object = TLQRenderStagesObject,
