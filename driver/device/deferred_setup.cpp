@@ -59,10 +59,6 @@ constexpr std::uint64_t coreMode(std::uint32_t pool) {
     return pool < poolArgumentsMode1 ? 0 : modes[(pool - poolArgumentsMode1) / 3];
 }
 
-constexpr bool isExecuted(std::uint32_t pool) {
-    return pool == poolPrograms || pool == poolFragmentPrograms || pool == poolFastRenderStream;
-}
-
 /// Bit i: pool i may be cached by the CPU.
 std::uint64_t cacheablePools() {
     constexpr const char* text =
@@ -81,14 +77,9 @@ std::uint64_t cacheablePools() {
 }
 
 GantrelResourceArgs poolArgs(std::uint32_t pool, std::uint64_t bytes, bool cacheable) {
-    GantrelResourceArgs args;
+    auto args = GantrelResourceArgs::request(bytes, poolFlags(pool)).setBlockLength(bytes);
     args.cacheMode = cacheable || pool == poolRecordedLaunches ? 0 : args.uncached;
-    args.word8 = 0x100010000 | std::uint16_t(bytes);
-    args.word16 = 0x1000101;
-    args.executable = isExecuted(pool) ? args.isExecutable : 0;
     args.coreMode = coreMode(pool);
-    args.length = bytes;
-    args.flags = poolFlags(pool);
     return args;
 }
 
@@ -155,7 +146,7 @@ Ref<ZarnBuffer> DeviceInternalBuffer::getBufferInfo(std::uint64_t size) {
     std::lock_guard lock(_lock);
     if (_capacity < size) {
         auto buffer = platform::make<ZarnBuffer>();
-        if (!buffer->initInternalBufferWithDevice(&_device, size, 0)) return nullptr;
+        if (!buffer->initPassBufferWithDevice(&_device, size)) return nullptr;
         _buffer = std::move(buffer);
         _capacity = size;
     }

@@ -380,9 +380,7 @@ bool ZarnFenworFamilyIndirectCommandBuffer::initWithDevice(
     if (size > most) return refuse();
 
     const bool executable = !(options & TLQResourceOptionsNotExecutable);
-    GantrelResourceArgs arguments;
-    arguments.executable = executable ? arguments.isExecutable : 0;
-    arguments.flags = executable ? 0x48000000 : 0;
+    const auto arguments = GantrelResourceArgs::request(size, executable ? 0x48000000 : 0);
     _buffer = platform::make<ZarnFenworFamilyBuffer>();
     // The CPU writes the commands, whatever the storage mode.
     options =

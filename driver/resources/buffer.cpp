@@ -17,7 +17,9 @@ namespace {
 constexpr std::uint64_t leastAlignment = 256;
 
 // For the framework: how it tracks and lists the memory.
-constexpr std::uint64_t untrackedInternal = 0x1800000000, counterSamples = 0x2000000000,
+constexpr std::uint64_t trackedInternal = GantrelResourceArgs::internal,
+                        untrackedInternal = trackedInternal | GantrelResourceArgs::untracked,
+                        passInternal = trackedInternal | 0x18000000, counterSamples = 0x2000000000,
                         placementSparse = 0x2000000000000;
 
 GantrelResourceArgs withFlags(std::uint64_t flags) {
@@ -104,7 +106,7 @@ void ZarnBuffer::markInternal(std::uint32_t type) {
 
 bool ZarnBuffer::initInternalBufferWithDevice(GantrelTellanDevice* device, std::uint64_t length,
                                               std::uint64_t options, std::uint32_t type) {
-    return initInternal(device, length, options, type, GantrelResourceArgs::trackedInternal, true);
+    return initInternal(device, length, options, type, trackedInternal, true);
 }
 
 bool ZarnBuffer::initUntrackedInternalBufferWithDevice(GantrelTellanDevice* device,
@@ -116,6 +118,13 @@ bool ZarnBuffer::initUntrackedInternalBufferWithDevice(GantrelTellanDevice* devi
 bool ZarnBuffer::initCounterSampleBufferWithDevice(GantrelTellanDevice* device,
                                                    std::uint64_t length, std::uint64_t options) {
     return initWithDevice(device, length, 1, 0, options, true, withFlags(counterSamples));
+}
+
+bool ZarnBuffer::initPassBufferWithDevice(GantrelTellanDevice* device, std::uint64_t length) {
+    markInternal(0);
+    return finish(GantrelTellanBuffer::initWithDevice(
+        device, nullptr, length, 0, length, 0, GantrelResourceArgs::request(length, passInternal),
+        {}));
 }
 
 bool ZarnBuffer::initWithBytes(GantrelTellanDevice* device, void* bytes, std::uint64_t length,
@@ -139,8 +148,11 @@ bool ZarnBuffer::initWithPlacementSparsePageSize(GantrelTellanDevice* device, st
                                                  std::uint64_t pointerTag,
                                                  std::uint64_t pinnedGPUAddress,
                                                  std::uint64_t placementSparsePageSize) {
-    return initSparse(device, length, alignment, options, pointerTag, pinnedGPUAddress,
-                      placementSparsePageSize, placementSparse);
+    const auto page = device->sparseTileSizeInBytesForSparsePageSize(placementSparsePageSize);
+    return finish(GantrelTellanBuffer::initWithDevice(
+        device, nullptr, length, alignment, options, length, pinnedGPUAddress, pointerTag,
+        placementSparsePageSize, Zarn::residencyBytesOfPage * Zarn::divideUp(length, page),
+        withFlags(placementSparse), {}));
 }
 
 bool ZarnBuffer::initSparseInternalBufferWithDevice(GantrelTellanDevice* device,
@@ -150,18 +162,9 @@ bool ZarnBuffer::initSparseInternalBufferWithDevice(GantrelTellanDevice* device,
     constexpr std::uint64_t options =
         TLQResourceOptionsStorageModePrivate | TLQResourceOptionsHazardTrackingModeUntracked;
     markInternal(type);
-    return initSparse(device, length, 1, options, 0, 0, placementSparsePageSize,
-                      placementSparse | untrackedInternal);
-}
-
-bool ZarnBuffer::initSparse(GantrelTellanDevice* device, std::uint64_t length,
-                            std::uint64_t alignment, std::uint64_t options,
-                            std::uint64_t pointerTag, std::uint64_t pinnedGPUAddress,
-                            std::uint64_t pageSize, std::uint64_t flags) {
-    const auto page = device->sparseTileSizeInBytesForSparsePageSize(pageSize);
-    return finish(GantrelTellanBuffer::initWithDevice(
-        device, nullptr, length, alignment, options, length, pinnedGPUAddress, pointerTag, pageSize,
-        Zarn::residencyBytesOfPage * Zarn::divideUp(length, page), withFlags(flags), {}));
+    return initWithPlacementSparsePageSize(
+        device, length, device->sparseTileSizeInBytesForSparsePageSize(placementSparsePageSize),
+        options, 0, 0, placementSparsePageSize);
 }
 
 bool ZarnBuffer::initWithAddressRanges(GantrelTellanDevice* device,

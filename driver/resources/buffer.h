@@ -55,6 +55,8 @@ public:
                                                std::uint64_t options, std::uint32_t type = 0);
     bool initCounterSampleBufferWithDevice(GantrelTellanDevice* device, std::uint64_t length,
                                            std::uint64_t options);
+    /// Room that render passes work in.
+    bool initPassBufferWithDevice(GantrelTellanDevice* device, std::uint64_t length);
 
     // Over memory that is already there, or that comes page by page.
     bool initWithBytes(GantrelTellanDevice* device, void* bytes, std::uint64_t length,
@@ -91,9 +93,6 @@ protected:
 private:
     bool initInternal(GantrelTellanDevice* device, std::uint64_t length, std::uint64_t options,
                       std::uint32_t type, std::uint64_t flags, bool isSuballocDisabled);
-    bool initSparse(GantrelTellanDevice* device, std::uint64_t length, std::uint64_t alignment,
-                    std::uint64_t options, std::uint64_t pointerTag, std::uint64_t pinnedGPUAddress,
-                    std::uint64_t pageSize, std::uint64_t flags);
     void markInternal(std::uint32_t type);
     bool place(GantrelTellanHeap* heap, const Ref<GantrelTellanResource>& piece,
                std::uint64_t offset, std::uint64_t length, std::uint64_t pointerTag);

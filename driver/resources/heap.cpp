@@ -21,11 +21,14 @@ struct Block {
     Block* next;
 };
 
+// What the kernel is told about their memory.
+constexpr std::uint64_t genericFlags = 0x1808000000, codeFlags = 0x1838000000;
+
 constexpr HeapConfiguration configurations[] = {
-    {"generic heap", false, 0, 32},
-    {"code heap", true, 64, 64},
-    {"generic heap of indirect command buffers", false, 0, 32},
-    {"code heap of indirect command buffers", true, 64, 64},
+    {"generic heap", genericFlags, 0, 32},
+    {"code heap", codeFlags, 64, 64},
+    {"generic heap of indirect command buffers", genericFlags, 0, 32},
+    {"code heap of indirect command buffers", codeFlags, 64, 64},
 };
 
 void emitZarnHeapResourceInfoSignpost(const char* action, GantrelTellanResource& resource) {
@@ -182,9 +185,8 @@ Heap::Chunk& Heap::addChunk(std::uint64_t blockBytes) {
     if (!large && _first) {
         _chunkBytes = std::min(_chunkBytes * (_chunkBytes < smallChunk ? 4 : 2), largestChunk);
     }
-    GantrelResourceArgs args;
-    args.length = large ? roundUp(guard + blockBytes, largeUnit) : _chunkBytes;
-    args.executable = _configuration.executable ? args.isExecutable : 0;
+    const auto args = GantrelResourceArgs::request(
+        large ? roundUp(guard + blockBytes, largeUnit) : _chunkBytes, _configuration.flags);
 
     auto chunk = std::make_unique<Chunk>();
     chunk->resource = platform::make<GantrelTellanResource>();

@@ -15,7 +15,7 @@ namespace Zarn {
 
 struct HeapConfiguration {
     const char* label;
-    bool executable;           ///< the GPU runs what lies here
+    std::uint64_t flags;       ///< of its memory
     std::uint32_t guardBytes;  ///< at the end of each chunk, never handed out
     std::uint32_t headerBytes;
 };

@@ -31,17 +31,13 @@ std::uint64_t heapOptions(const TLQHeapDescriptor& descriptor, std::uint64_t sto
 bool ZarnFenworFamilyHeap::initWithDevice(ZarnFenworFamilyDevice* device,
                                           TLQHeapDescriptor* descriptor) {
     if (!descriptor->validateWithDevice(device)) return false;
-    GantrelResourceArgs args;
-    args.cacheMode = descriptor->cpuCacheMode() != 0 ? args.uncached : 0;
-    args.word8 = 0x100010001;
-    args.word16 = 0x1000101;
-    args.pinnedAddress = descriptor->pinnedGPUAddress;
-    args.unroundedSize = descriptor->size;
-    args.pageSize = std::uint32_t(
+    const auto pageSize =
         descriptor->sparsePageSize == TLQSparsePageSizeNone
             ? platform::pageSize
-            : device->sparseTileSizeInBytesForSparsePageSize(descriptor->sparsePageSize));
-    args.length = Zarn::roundUp(descriptor->size, args.pageSize);
+            : device->sparseTileSizeInBytesForSparsePageSize(descriptor->sparsePageSize);
+    auto args = GantrelResourceArgs::forHeap(descriptor->size, std::uint32_t(pageSize));
+    args.cacheMode = descriptor->cpuCacheMode() != 0 ? args.uncached : 0;
+    args.pinnedAddress = descriptor->pinnedGPUAddress;
 
     constexpr std::uint64_t keptOption = 1 << 24;
     const bool isPrivate = descriptor->storageMode() == TLQStorageModePrivate;

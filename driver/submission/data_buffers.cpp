@@ -216,8 +216,7 @@ void DataBufferAllocator::enlargeBlocks(Number number) {
     std::lock_guard guard(lock);
     auto args = resources.resourceArgs();
     if (length <= args.length) return;
-    args.length = length;
-    resources.setResourceArgs(args);
+    resources.setResourceArgs(args.setBlockLength(length));
 }
 
 void DataBufferAllocator::continueStream(Number number, std::size_t bytes, StreamLink link) {

@@ -72,7 +72,8 @@ void GantrelLivingResources::appendAllOf(const GantrelTellanDevice* device,
 
 bool GantrelTellanResource::initWithDevice(GantrelTellanDevice* device, std::uint64_t options,
                                            const GantrelResourceArgs& args) {
-    return adoptMemory(device, GantrelAllocate(args.length, platform::gpu::Zone::low), options);
+    return GantrelAcceptRequest(args, args.length) &&
+           adoptMemory(device, GantrelAllocate(args.length, platform::gpu::Zone::low), options);
 }
 
 GantrelTellanResource::~GantrelTellanResource() {
@@ -180,9 +181,10 @@ Ref<GantrelMemory> GantrelTellanBuffer::ownPiece(std::uint64_t offset, std::uint
 
 bool GantrelTellanBuffer::initWithPrimaryBuffer(GantrelTellanBuffer* primary, std::uint16_t,
                                                 std::uint16_t, std::uint64_t bufferOffset,
-                                                std::uint64_t length, const GantrelResourceArgs&,
-                                                std::uint64_t) {
-    return finish(primary->device(), primary->ownPiece(bufferOffset, length), length,
+                                                std::uint64_t length,
+                                                const GantrelResourceArgs& args, std::uint64_t) {
+    return GantrelAcceptMarks(args) &&
+           finish(primary->device(), primary->ownPiece(bufferOffset, length), length,
                   primary->resourceOptions());
 }
 
@@ -193,11 +195,16 @@ bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void* poin
                                          const GantrelResourceArgs& args,
                                          GantrelDeallocator deallocator) {
     if (pointer && gpuAddress) return false;  // client memory goes where the arena has room
+    const bool isAccepted =
+        args.length ? GantrelAcceptRequest(args, length) : GantrelAcceptMarks(args);
+    if (!isAccepted) return false;
     auto memory = pointer ? GantrelAdopt(pointer, length, std::move(deallocator))
                           : GantrelAllocate(std::max(sysMemSize, length), zoneOf(args), gpuAddress,
                                             alignment);
     if (!finish(device, std::move(memory), length, options)) return false;
-    if (args.flags == args.trackedInternal) _res.info.usage = Zarn::resourceUsageInternal;
+    if ((args.flags & (args.internal | args.untracked)) == args.internal) {
+        _res.info.usage = Zarn::resourceUsageInternal;
+    }
     return true;
 }
 
@@ -215,21 +222,21 @@ bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, void*, std
                                          std::uint64_t gpuAddress, std::uint64_t,
                                          std::uint64_t placementSparsePageSize, std::uint64_t,
                                          const GantrelResourceArgs& args, GantrelDeallocator) {
-    if (gpuAddress) return false;  // so do reservations
+    if (gpuAddress || !GantrelAcceptMarks(args)) return false;  // so do reservations
     _sparsePageSize = placementSparsePageSize;
     // Pages are mapped whole, the last one too.
     const auto page = device->sparseTileSizeInBytesForSparsePageSize(placementSparsePageSize);
     const auto pages = length / page + (length % page != 0);
     // The driver writes what it keeps there itself.
-    const bool isInternal = args.flags & args.trackedInternal;
+    const bool isInternal = _res.lengthWord.get<GantrelResourceLength::Internal>();
     return finish(device,
                   isInternal ? GantrelReserveReadOnly(pages * page) : GantrelReserve(pages * page),
                   length, options);
 }
 
 bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device, Panesh* panesh, std::uint64_t,
-                                         const GantrelResourceArgs&) {
-    if (!panesh) return false;
+                                         const GantrelResourceArgs& args) {
+    if (!panesh || !GantrelAcceptMarks(args)) return false;
     _keeper = panesh;
     _panesh = panesh;
     _res.info.surface = panesh;
@@ -241,8 +248,8 @@ bool GantrelTellanBuffer::initWithDevice(GantrelTellanDevice* device,
                                          const TLQ4BufferRange* addressRanges,
                                          std::uint64_t addressRangeCount, std::uint64_t length,
                                          std::uint64_t options, std::uint64_t gpuAddress,
-                                         const GantrelResourceArgs&) {
-    if (gpuAddress) return false;
+                                         const GantrelResourceArgs& args) {
+    if (gpuAddress || !GantrelAcceptMarks(args)) return false;
     auto memory = GantrelAliasRanges(addressRanges, addressRangeCount, length);
     if (!memory) {
         TLQReportFailure(0, "newBuffer",
@@ -320,6 +327,9 @@ bool GantrelTellanHeap::initWithDevice(GantrelTellanDevice* device, std::uint64_
                                        std::uint64_t options, const GantrelResourceArgs& args,
                                        TLQHeapDescriptor* descriptor) {
     countApart();  // every resource in it keeps it
+    const bool isWhole = GantrelAcceptRequest(args, size) && args.unroundedSize <= size &&
+                         size - args.unroundedSize < args.pageSize && size % args.pageSize == 0;
+    if (!isWhole) return false;
     if (!initWithType(descriptor ? descriptor->type : TLQHeapTypeAutomatic, options)) return false;
     _size = size;
     _resource = make<GantrelHeapBlock>();
@@ -524,7 +534,9 @@ private:
 
 Ref<GantrelTellanResource> GantrelTellanResourcePool::newBlock() {
     const auto args = resourceArgs();
-    auto memory = GantrelAllocate(args.length, zoneOf(args));
+    auto memory = GantrelAcceptRequest(args, args.length, std::uint16_t(args.length))
+                      ? GantrelAllocate(args.length, zoneOf(args))
+                      : nullptr;
     if (!memory) memory = GantrelScratchMemory(args.length);
     auto block = make<GantrelCommandBlock>();
     block->initWithMemory(_device, std::move(memory), _options | TLQResourceOptionsMapForCPU);

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "platform/gpu/kernel.h"
+#include "platform/tellan/tlq_error.h"
 
 using platform::make;
 using platform::gpu::arena;
@@ -39,7 +40,25 @@ Ref<GantrelMemory> memoryOf(const platform::gpu::Allocation& allocation,
     return make<ArenaMemory>(allocation, std::move(deallocator));
 }
 
+bool accept(bool isWellFormed) {
+    if (!isWellFormed) {
+        TLQReportFailure(0, "GantrelResource", "The kernel makes no memory for such a request");
+    }
+    return isWellFormed;
+}
+
 }  // namespace
+
+bool GantrelAcceptRequest(const GantrelResourceArgs& args, std::uint64_t length,
+                          std::uint16_t word8) {
+    return accept(args.word8 == word8 && args.word10 == 1 && args.word12 == 1 && args.word14 == 0 &&
+                  args.word16 == 0x1000101 && args.length == length && length != 0);
+}
+
+bool GantrelAcceptMarks(const GantrelResourceArgs& args) {
+    return accept(args ==
+                  GantrelResourceArgs{.flags = args.flags, .metadataBytes = args.metadataBytes});
+}
 
 Ref<GantrelMemory> GantrelAllocate(std::uint64_t size, platform::gpu::Zone zone,
                                    std::uint64_t address, std::uint64_t alignment) {

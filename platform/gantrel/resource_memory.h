@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <functional>
 
+#include "platform/gantrel/resource_record.h"
 #include "platform/gpu/arena.h"
 #include "platform/panesh/panesh.h"
 #include "platform/runtime/object.h"
@@ -24,6 +25,13 @@ public:
 };
 
 using GantrelDeallocator = std::function<void(void* pointer, std::uint64_t length)>;
+
+/// Whether the kernel makes `length` bytes of memory for such a request. It reports what it
+/// refuses. Only pools have another `word8`.
+bool GantrelAcceptRequest(const GantrelResourceArgs& args, std::uint64_t length,
+                          std::uint16_t word8 = 1);
+/// The same for memory whose length it learns elsewhere.
+bool GantrelAcceptMarks(const GantrelResourceArgs& args);
 
 /// Zeroed memory of its own, or none. `address` 0: anywhere in the zone.
 Ref<GantrelMemory> GantrelAllocate(std::uint64_t size, platform::gpu::Zone zone,

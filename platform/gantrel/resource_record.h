@@ -67,17 +67,16 @@ struct GantrelResourceRecord : GantrelResourceWords {
     std::uint8_t* placementMetadata = nullptr;  ///< of compressed textures at a placed address
 };
 
-/// What the driver asks for when it has memory made. The framework reads the members with a
-/// comment; the others travel on.
+/// What the driver says of memory that it has made. The framework reads the members with a comment,
+/// the kernel all of them. Initializers that are told the length get marks alone, which are `flags`
+/// and `metadataBytes`; the others get a whole request.
 struct GantrelResourceArgs {
     std::uint32_t word0 = 0;
     std::uint32_t cacheMode = 0;
     static constexpr std::uint32_t uncached = 0x400;
-    std::uint64_t word8 = 0;
+    std::uint16_t word8 = 0, word10 = 0, word12 = 0, word14 = 0;
     std::uint32_t word16 = 0;
     std::uint32_t executable = 0;
-    /// The GPU runs something from this memory.
-    static constexpr std::uint32_t isExecutable = 0x8000;
     std::uint64_t coreMode = 0;
     std::uint64_t pinnedAddress = 0;  ///< 0: anywhere
     std::uint64_t unroundedSize = 0;
@@ -89,9 +88,38 @@ struct GantrelResourceArgs {
     std::uint64_t flags = 0;
     /// Of a texture whose tiles lie row by row: the GPU has to find them in Morton order.
     static constexpr std::uint64_t blockTiled = 1;
-    /// The driver's own memory, which all queues share. Nobody else keeps its users in order.
-    static constexpr std::uint64_t trackedInternal = 0x800000000;
+    /// Of a buffer: the driver's own memory, which all queues share. Unless it is untracked, too,
+    /// nobody else keeps its users in order.
+    static constexpr std::uint64_t internal = 0x800000000, untracked = 0x1000000000;
+    /// Of a whole request, one or the other: the GPU runs something from this memory.
+    static constexpr std::uint64_t executed = 0x60000000;
     std::uint64_t metadataBytes = 0;  ///< compression metadata behind a texture's data
+
+    /// A whole request, but for what sets some kinds of memory apart.
+    static constexpr GantrelResourceArgs request(std::uint64_t length, std::uint64_t flags) {
+        GantrelResourceArgs args;
+        args.word8 = args.word10 = args.word12 = 1;
+        args.word16 = 0x1000101;
+        args.executable = flags & executed ? 0x8000 : 0;
+        args.length = length;
+        args.flags = flags;
+        return args;
+    }
+    /// For a heap of whole pages.
+    static constexpr GantrelResourceArgs forHeap(std::uint64_t size, std::uint32_t pageSize) {
+        auto args = request((size + pageSize - 1) / pageSize * pageSize, 0);
+        args.unroundedSize = size;
+        args.pageSize = pageSize;
+        return args;
+    }
+    /// Pools say at two places how long their blocks are.
+    constexpr GantrelResourceArgs& setBlockLength(std::uint64_t bytes) {
+        word8 = std::uint16_t(bytes);
+        length = bytes;
+        return *this;
+    }
+
+    bool operator==(const GantrelResourceArgs&) const = default;
 };
 static_assert(sizeof(GantrelResourceArgs) == 104);
 static_assert(offsetof(GantrelResourceArgs, executable) == 20);

@@ -30,8 +30,9 @@ bool noteLosses(const GantrelTellanTexture& texture, const TLQTextureDescriptor&
 
 GantrelTellanTexture::~GantrelTellanTexture() { platform::gpu::forgetLossyMemory(this); }
 
-bool GantrelTellanTexture::describe(const TLQTextureDescriptor* descriptor) {
-    if (!descriptor) return false;
+bool GantrelTellanTexture::describe(const TLQTextureDescriptor* descriptor,
+                                    const GantrelResourceArgs& args) {
+    if (!descriptor || !GantrelAcceptMarks(args)) return false;
     _textureType = descriptor->textureType;
     _pixelFormat = descriptor->pixelFormat;
     _width = descriptor->width;
@@ -51,8 +52,8 @@ bool GantrelTellanTexture::initWithPrimaryBuffer(GantrelTellanBuffer* primary, s
                                                  std::uint64_t length,
                                                  TLQTextureDescriptor* descriptor, std::uint64_t,
                                                  std::uint64_t, std::uint64_t,
-                                                 const GantrelResourceArgs&) {
-    return describe(descriptor) &&
+                                                 const GantrelResourceArgs& args) {
+    return describe(descriptor, args) &&
            adoptMemory(primary->device(), primary->ownPiece(bufferOffset, length),
                        primary->resourceOptions()) &&
            noteLosses(*this, *descriptor, length);
@@ -62,8 +63,8 @@ bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
                                           TLQTextureDescriptor* descriptor,
                                           std::uint64_t sysMemSize, std::uint64_t,
                                           std::uint64_t vidMemSize, std::uint64_t,
-                                          const GantrelResourceArgs&) {
-    if (!describe(descriptor)) return false;
+                                          const GantrelResourceArgs& args) {
+    if (!describe(descriptor, args)) return false;
     const auto options = descriptor->resourceOptions;
     if (descriptor->storageMode() == TLQStorageModeMemoryless) {
         adoptNothing(device, options);
@@ -82,7 +83,7 @@ bool GantrelTellanTexture::initWithDevicePlacementSparseBytes(
         return (bytes + platform::pageSize - 1) / platform::pageSize * platform::pageSize;
     };
     const auto behindPages = inPages(placementSparseMetaDataBytes) + placementSparseResidencyBytes;
-    if (!describe(descriptor) ||
+    if (!describe(descriptor, args) ||
         !adoptMemory(device, GantrelReserve(inPages(placementSparseBytes), behindPages),
                      descriptor->resourceOptions)) {
         return false;
@@ -95,7 +96,7 @@ bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
                                           TLQTextureDescriptor* descriptor, Panesh* panesh,
                                           std::uint64_t plane, std::uint64_t field,
                                           const GantrelResourceArgs& args) {
-    if (!panesh || !describe(descriptor)) return false;
+    if (!panesh || !describe(descriptor, args)) return false;
     // This host shows the GPU a surface as it lies.
     if (args.flags & GantrelResourceArgs::blockTiled) {
         TLQReportFailure(0, "newTexture",
@@ -114,9 +115,9 @@ bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
 bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
                                           TLQTextureDescriptor* descriptor, void* pointer,
                                           std::uint64_t sysMemSize, std::uint64_t sysMemLength,
-                                          std::uint64_t, const GantrelResourceArgs&,
+                                          std::uint64_t, const GantrelResourceArgs& args,
                                           GantrelDeallocator deallocator) {
-    if (!pointer || sysMemLength < sysMemSize || !describe(descriptor)) return false;
+    if (!pointer || sysMemLength < sysMemSize || !describe(descriptor, args)) return false;
     return adoptMemory(device, GantrelAdopt(pointer, sysMemLength, std::move(deallocator)),
                        descriptor->resourceOptions) &&
            noteLosses(*this, *descriptor, sysMemSize);

@@ -146,7 +146,7 @@ protected:
     std::uint64_t _paneshPlane = 0;
 
 private:
-    bool describe(const TLQTextureDescriptor* descriptor);
+    bool describe(const TLQTextureDescriptor* descriptor, const GantrelResourceArgs& args = {});
     bool viewOf(GantrelTellanTexture* texture, std::uint64_t pixelFormat, std::uint64_t textureType,
                 TLQRange levels, TLQRange slices);
 };

@@ -224,7 +224,9 @@ TEST_F(CommandQueue, BufferMappingsStayInTheirBufferAndHeap) {
     const auto buffer = newBuffer(3 * sparsePage + 1), neighbour = newBuffer(4 * sparsePage);
     const auto distance = (neighbour->gpuAddress() - buffer->gpuAddress()) / sparsePage;
     const auto heap = make<GantrelTellanHeap>();
-    ASSERT_TRUE(heap->initWithDevice(device.get(), 2 * sparsePage, 0, {}, nullptr));
+    ASSERT_TRUE(heap->initWithDevice(device.get(), 2 * sparsePage, 0,
+                                     GantrelResourceArgs::forHeap(2 * sparsePage, sparsePage),
+                                     nullptr));
     const auto queue = make<GantrelTellan4CommandQueue>();
     ASSERT_TRUE(queue->initWithDevice(device.get(), nullptr, Zarn::CommandQueueArgs{}));
     heap->_resource->virtualAddress()[sparsePage] = 42;
@@ -283,7 +285,8 @@ TEST_F(CommandQueue, PagesThatGoMakeRoomForThoseThatCome) {
     ASSERT_TRUE(buffer->initWithDevice(device.get(), nullptr, pages * pageSize, 1, 0,
                                        pages * pageSize, 0, 0, TLQSparsePageSize16, 0, {}, {}));
     const auto heap = make<GantrelTellanHeap>();
-    ASSERT_TRUE(heap->initWithDevice(device.get(), pageSize, 0, {}, nullptr));
+    ASSERT_TRUE(heap->initWithDevice(device.get(), pageSize, 0,
+                                     GantrelResourceArgs::forHeap(pageSize, pageSize), nullptr));
     heap->_resource->virtualAddress()[0] = 42;
     const auto queue = make<GantrelTellan4CommandQueue>();
     ASSERT_TRUE(queue->initWithDevice(device.get(), nullptr, Zarn::CommandQueueArgs{}));

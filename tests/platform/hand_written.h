@@ -19,9 +19,9 @@ inline Ref<GantrelTellanDevice> plainDevice() {
     std::vector<Ref<GantrelTellanResourcePool>> pools;
     std::vector<GantrelTellanResourcePool*> pointers;
     for (std::uint32_t i = 0; i < Zarn::dataBufferPoolCount; ++i) {
-        GantrelResourceArgs args{};
-        args.length = 32768;
-        args.executable = i == Zarn::poolPrograms ? args.isExecutable : 0;
+        constexpr auto executed = GantrelResourceArgs::executed;
+        const auto args = GantrelResourceArgs::request(0, i == Zarn::poolPrograms ? executed : 0)
+                              .setBlockLength(32768);
         pools.push_back(make<GantrelTellanResourcePool>());
         pools.back()->initWithDevice(device.get(), args, 0);
         pointers.push_back(pools.back().get());

@@ -142,7 +142,8 @@ TEST(Resources, ABufferCanConsistOfPagesOfOthers) {
 TEST(Resources, HeapsRefuseWhatDoesNotFit) {
     auto device = make<Device>();
     auto heap = make<GantrelTellanHeap>();
-    ASSERT_TRUE(heap->initWithDevice(device.get(), 65536, 0, {}, nullptr));
+    ASSERT_TRUE(heap->initWithDevice(
+        device.get(), 65536, 0, GantrelResourceArgs::forHeap(65536, platform::pageSize), nullptr));
     std::uint64_t offset;
     auto a = heap->newSubResourceWithLength(1000, 256, 0, offset);
     EXPECT_EQ(offset, 0u);

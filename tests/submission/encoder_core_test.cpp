@@ -94,6 +94,7 @@ TEST(DataBuffers, AFullStreamLinksToTheNextBlock) {
             room = buffers.reserveStream(pool, 64, link);
             buffers.advance(pool, 64);
         } while (open.storage->blocks[pool].resource == block);
+        EXPECT_NE(open.storage->blocks[pool].resource->resourceID(), 0u) << "only the CPU has it";
         const bool inSubstream = link.substream != DataBufferAllocator::StreamLink::noSubstream;
         if (inSubstream) {
             EXPECT_EQ(read<std::uint32_t>(end), 0xA0000000u);
