@@ -64,13 +64,13 @@ bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
                                           std::uint64_t sysMemSize, std::uint64_t,
                                           std::uint64_t vidMemSize, std::uint64_t,
                                           const GantrelResourceArgs& args) {
-    if (!describe(descriptor, args)) return false;
+    const auto size = std::max(sysMemSize, vidMemSize);
+    if (size == 0 || !describe(descriptor, args)) return false;
     const auto options = descriptor->resourceOptions;
     if (descriptor->storageMode() == TLQStorageModeMemoryless) {
         adoptNothing(device, options);
         return true;
     }
-    const auto size = std::max(sysMemSize, vidMemSize);
     return adoptMemory(device, GantrelAllocate(size, platform::gpu::Zone::general), options) &&
            noteLosses(*this, *descriptor, size);
 }
@@ -125,12 +125,16 @@ bool GantrelTellanTexture::initWithDevice(GantrelTellanDevice* device,
 
 bool GantrelTellanTexture::initWithHeap(GantrelTellanHeap* heap, GantrelTellanResource* resource,
                                         std::uint64_t offset, std::uint64_t length,
-                                        GantrelTellanDevice*, TLQTextureDescriptor* descriptor) {
-    if (!describe(descriptor) || descriptor->storageMode() == TLQStorageModeMemoryless ||
-        !shareMemory(resource, 0, length)) {
-        return false;
-    }
+                                        GantrelTellanDevice* device,
+                                        TLQTextureDescriptor* descriptor) {
+    if (length == 0 || !describe(descriptor)) return false;
     _heap = heap;
+    if (descriptor->storageMode() == TLQStorageModeMemoryless) {
+        _keeper = heap;
+        adoptNothing(device, descriptor->resourceOptions);
+        return true;
+    }
+    if (!shareMemory(resource, 0, length)) return false;
     _keeper = resource;
     _res.heapPlacement = offset + 1;
     return noteLosses(*this, *descriptor, length);

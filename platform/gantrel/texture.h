@@ -38,6 +38,7 @@ public:
                         void* pointer, std::uint64_t sysMemSize, std::uint64_t sysMemLength,
                         std::uint64_t sysMemRowBytes, const GantrelResourceArgs& args,
                         GantrelDeallocator deallocator);
+    /// `resource` is a piece of the heap; a memoryless texture has none.
     bool initWithHeap(GantrelTellanHeap* heap, GantrelTellanResource* resource,
                       std::uint64_t offset, std::uint64_t length, GantrelTellanDevice* device,
                       TLQTextureDescriptor* descriptor);

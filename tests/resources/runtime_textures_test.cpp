@@ -107,6 +107,11 @@ TEST_F(TexturesAtWork, MemoryFromElsewhere) {
     none->getBytes(&pixel, 4, 0, {{0, 0, 0}, {1, 1, 1}}, 0, 0);
     EXPECT_EQ(pixel, 5u);
     EXPECT_FALSE(none->newTextureViewWithPixelFormat(RGBA8));
+    const auto used = heap->usedSize();
+    const auto noneOfHeap = heap->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(noneOfHeap);
+    EXPECT_EQ(noneOfHeap->heap(), heap.get());
+    EXPECT_EQ(heap->usedSize(), used);
 }
 
 /// Where the heap has just the room that the device asks for.

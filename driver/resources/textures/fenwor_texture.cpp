@@ -153,12 +153,12 @@ bool ZarnFenworFamilyTexture::initWithDevice(GantrelTellanDevice* device,
                                              TLQTextureDescriptor* descriptor,
                                              bool isSuballocDisabled) {
     if (!initImpl(device, descriptor, {.allowBlockTiling = true})) return false;
-    if (isMemorylessDescriptor(*descriptor)) return initWithoutMemory(device, descriptor);
+    const bool isMemoryless = isMemorylessDescriptor(*descriptor);
     // Private textures need a CPU address as well: their compression headers start out here.
     const bool map = isPrivate(*descriptor) && _hasCPUMapping;
     const auto described = map ? mappedForCPU(*descriptor) : Ref<TLQTextureDescriptor>(descriptor);
-    const bool mayShare =
-        !isSuballocDisabled && !_impl->isBlockTiled() && descriptor->protectionOptions == 0;
+    const bool mayShare = !isSuballocDisabled && !isMemoryless && !_impl->isBlockTiled() &&
+                          descriptor->protectionOptions == 0;
     const auto options = isPrivate(*descriptor)
                              ? descriptor->resourceOptions | TLQResourceOptionsMapForCPU
                              : descriptor->resourceOptions;
@@ -168,6 +168,7 @@ bool ZarnFenworFamilyTexture::initWithDevice(GantrelTellanDevice* device,
                                               Zarn::newTextureData(*_impl))) {
         return false;
     }
+    if (isMemoryless) return bindNoMemory();
     if (!bindOwnMemory()) return false;
     if (_hasCPUMapping) initializeMetadata();
     return finalizeTextureCreation();
@@ -178,11 +179,8 @@ bool ZarnFenworFamilyTexture::bindOwnMemory() {
         *_impl, {.cpu = _res.virtualAddress, .gpu = _res.baseAddress, .size = resourceSize()});
 }
 
-bool ZarnFenworFamilyTexture::initWithoutMemory(GantrelTellanDevice* device,
-                                                TLQTextureDescriptor* descriptor) {
-    return GantrelTellanTexture::initWithDevice(device, descriptor, 0, 0, 0, 0,
-                                                Zarn::newTextureData(*_impl)) &&
-           Zarn::bindTexture(*_impl, {.gpu = memorylessAddress, .size = getCPUSizeBytes()}) &&
+bool ZarnFenworFamilyTexture::bindNoMemory() {
+    return Zarn::bindTexture(*_impl, {.gpu = memorylessAddress, .size = getCPUSizeBytes()}) &&
            finalizeTextureCreation();
 }
 
@@ -222,7 +220,7 @@ bool ZarnFenworFamilyTexture::initWithPageTable(GantrelTellanDevice* device,
     constexpr std::uint64_t tableAlignment = 1024;
     const auto size = getCPUSizeBytes();
     if (!initInPrimaryBuffer(device, descriptor, tableAlignment, descriptor->resourceOptions) &&
-        !GantrelTellanTexture::initWithDevice(device, descriptor, size, 0, 0, 0,
+        !GantrelTellanTexture::initWithDevice(device, descriptor, size, getBytesPerRow(), 0, 0,
                                               Zarn::newTextureData(*_impl))) {
         return false;
     }
@@ -260,9 +258,9 @@ bool ZarnFenworFamilyTexture::initInHeap(GantrelTellanHeap* heap,
 
 bool ZarnFenworFamilyTexture::initWithHeapMemoryless(GantrelTellanHeap* heap,
                                                      TLQTextureDescriptor* descriptor) {
-    _heap = heap;
-    _keeper = heap;
-    return initWithoutMemory(heap->device(), descriptor);
+    return GantrelTellanTexture::initWithHeap(heap, nullptr, 0, getCPUSizeBytes(), heap->device(),
+                                              descriptor) &&
+           bindNoMemory();
 }
 
 bool ZarnFenworFamilyTexture::initWithHeap(GantrelTellanHeap* heap,

@@ -136,8 +136,8 @@ private:
     bool initInPrimaryBuffer(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor,
                              std::uint64_t alignment, std::uint64_t options);
     bool initWithPageTable(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor);
-    bool initWithoutMemory(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor);
     bool bindOwnMemory();
+    bool bindNoMemory();
     bool initWithHeapMemoryless(GantrelTellanHeap* heap, TLQTextureDescriptor* descriptor);
     bool initInHeap(GantrelTellanHeap* heap, const Ref<GantrelTellanResource>& piece,
                     std::uint64_t offset, TLQTextureDescriptor* descriptor);
