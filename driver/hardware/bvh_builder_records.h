@@ -20,6 +20,14 @@ struct BuilderKernels {
     enum : std::uint32_t {
         countThreads = 131,  ///< for a launch whose size lies in memory
 
+        // What later kernels find in scratch memory; of instances, one for each of their kinds.
+        prepareInstances = 16,
+        prepareMovingInstances = 19,
+        endOfInstances = 23,
+        setUpBuild = 129,
+        pairFewTriangles = 137,
+        pairManyTriangles = 138,
+
         // Three of each, by how widely they count.
         buildSmall = 69,
         buildSmallGroup = 72,
@@ -33,6 +41,8 @@ struct BuilderKernels {
         endOutputLevelInMotion = 114,
 
         measureRefit = 96,
+        measureLevels = 132,
+        measureLevelOfAll = 101,
         refitWideLevel = 116,
         refitWideLevelOfAll = 115,  ///< of all trees that are refitted at once
 

@@ -28,7 +28,7 @@ std::uint32_t widthOfCorners(std::uint32_t triangles) {
 void encodeTrianglePairingForBvh(BuilderStream& stream, const BVHDescriptor& d,
                                  const BuilderBuffer& resources,
                                  const TrianglePairingAddresses& scratch) {
-    constexpr std::uint32_t findEdges = 135, pairFew = 137, pairMany = 138;
+    constexpr std::uint32_t findEdges = 135;
     constexpr std::uint32_t many = 8192, indicesOfTriangle = 4;
     constexpr std::uint32_t countSlot = 6;
     if (d.geometryCount == 0 || d.geometryKind != BVHGeometryKind::triangles ||
@@ -66,9 +66,9 @@ void encodeTrianglePairingForBvh(BuilderStream& stream, const BVHDescriptor& d,
         stream.bindValue(destinationSlot, params);
         stream.bindValue(countSlot, std::array<std::uint32_t, 2>{count, 0});
         stream.runThreads(findEdges, roundUp(count, simdGroup), stream.maximumThreads(findEdges));
-        stream.runThreads(count < many ? pairFew : pairMany,
-                          std::uint64_t(divideUp(count, params.trianglesPerGroup)) * simdGroup,
-                          simdGroup);
+        stream.runThreads(
+            count < many ? BuilderKernels::pairFewTriangles : BuilderKernels::pairManyTriangles,
+            std::uint64_t(divideUp(count, params.trianglesPerGroup)) * simdGroup, simdGroup);
 
         // Builders read the triangles in the new order.
         geometry.savedIndices = geometry.indices;

@@ -145,16 +145,15 @@ std::uint64_t prefixSumBytes(std::uint64_t nodes) {
 
 struct TopDownLayout : Layout<TopDownScratchInfo> {
     TopDownLayout(const BVHDescriptor& d, ScratchAllocator& allocator, TopDownScratchInfo& info)
-        : Layout{allocator, info}, d(d) {
-        if (references >= d.fewestBatched) batches = divideUp(references, d.batchSize());
-    }
+        : Layout{allocator, info}, d(d) {}
 
     const BVHDescriptor& d;
     const bool isMotion = d.isMotion(), isWide = d.isWide();
     const std::uint64_t references = d.referenceCount(), leaves = d.topDownLeafNodeCapacity(),
                         innerNodes = d.maxInnerNodeCount();
     const std::uint64_t nodes = leaves + (isWide ? leaves - 1 : innerNodes);
-    std::uint64_t batches = 0;  ///< of large builds
+    const std::uint64_t batches =  ///< of large builds
+        references < d.fewestBatched ? 0 : divideUp<std::uint64_t>(references, d.batchSize());
 
     // A wide build has arrays that are no longer in use when others are needed.
     const std::uint64_t leafBytes = (isMotion ? 136 : 72) * leaves;

@@ -85,7 +85,6 @@ CoalescedRefitParams paramsOf(const Trees& trees) {
 /// One level of all trees, or the blocks of triangles of all of them.
 void encodeCoalescedRefits(BuilderStream& stream, std::uint32_t kernel, const Trees& trees,
                            const BuilderBuffer& scratch, CoalescedRefitLevel level) {
-    constexpr std::uint32_t measure = 101;
     const auto size = stream.copyOf(BVHLaunchSize{{0, 0, 0}, {level.threads[0], 1, 1}}, true);
     std::memset(scratch.cpuAddress, 0, trees.count * sizeof(std::uint32_t));
     constexpr std::uint32_t levelSlot = 8, sizeSlot = 9;
@@ -97,7 +96,7 @@ void encodeCoalescedRefits(BuilderStream& stream, std::uint32_t kernel, const Tr
     stream.bind(sizeSlot, size);
     stream.bind(levelSlot, levelRecord);
     stream.bind(paramsSlot, record);
-    stream.runThreadgroups(measure, 1, roundUp(trees.count, simdGroup));
+    stream.runThreadgroups(BuilderKernels::measureLevelOfAll, 1, roundUp(trees.count, simdGroup));
     stream.runFromMemory(kernel, size.gpuAddress);
 }
 

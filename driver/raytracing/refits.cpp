@@ -118,8 +118,7 @@ namespace {
 
 /// Level by level, the deepest first; the GPU knows how many nodes each has.
 void encodeTopDownRefit(BuilderStream& stream, const Refit& refit) {
-    constexpr std::uint32_t levelSlot = 10, measureLevels = 132, refitNarrow = 118,
-                            refitBlocks = 120;
+    constexpr std::uint32_t levelSlot = 10, refitNarrow = 118, refitBlocks = 120;
     constexpr std::uint64_t levelTable = 120, firstLevel = 128;
     const bool forInstances = refit.descriptor.isInstances();
     const auto wide = firstWideRefitLevel(stream);
@@ -155,7 +154,7 @@ void encodeTopDownRefit(BuilderStream& stream, const Refit& refit) {
     if (count > 0) {
         stream.bindValue(1, count);
         stream.bind(2, setups);
-        stream.runThreadgroups(measureLevels, 1, count);
+        stream.runThreadgroups(BuilderKernels::measureLevels, 1, count);
     }
     for (auto level = lastLevel; level > 0; --level) {
         stream.bindValue(levelSlot, level);

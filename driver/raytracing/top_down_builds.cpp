@@ -79,7 +79,7 @@ GBVHSettings settingsOf(const BVHDescriptor& d) {
 // ---- Before the first cut
 
 void encodeSetup(BuilderStream& stream, const TopDownBuild& build) {
-    constexpr std::uint32_t setUp = 129;
+    constexpr auto setUp = BuilderKernels::setUpBuild;
     stream.bindValue(0, std::uint64_t(6));
     stream.bindAddress(1, build.setup);
     stream.runThreads(setUp, simdGroup, stream.maximumThreads(setUp));

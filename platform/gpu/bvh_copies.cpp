@@ -14,8 +14,8 @@ void copyStructure(const Launch& launch, const CopyParams& copy) {
     if (used < sizeof(BVHHeader) || used > copy.source.count || used > copy.destination.count) {
         launch.fault(copy.source.address, "a structure does not fit where it is copied");
     }
-    std::memmove(launch.bytes(copy.destination.address, used),
-                 launch.bytes<const std::uint8_t>(copy.source.address, used), used);
+    std::memmove(launch.bytes(copy.destination.address, copy.destination.count),
+                 launch.bytes<const std::uint8_t>(copy.source.address, copy.source.count), used);
     writeAt(launch, copy.destination.address + offsetof(BVHHeader, uniqueIdentifier),
             copy.identifier);
 }

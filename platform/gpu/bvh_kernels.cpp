@@ -8,6 +8,7 @@
 #include "platform/gpu/bvh_data.h"
 #include "platform/gpu/bvh_memory.h"
 #include "platform/gpu/bvh_scene.h"
+#include "platform/gpu/bvh_scratch.h"
 #include "platform/gpu/bvh_structure.h"
 #include "platform/tellan/tlq_ray_tracing.h"
 
@@ -70,6 +71,7 @@ constexpr std::uint64_t restingTypes[] = {TLQInstanceDescriptorTypeDefault,
 
 void buildFromLeaves(const Launch& launch, std::uint64_t address) {
     const auto params = valueAt<BVHSmallBuildParams>(launch, address);
+    fillScratch(launch, params);
     BVHStructurePlan plan{params.destination, params.structureId, params.version};
     std::unique_ptr<BVHScene> scene;
     if (params.primitiveStructure) {
@@ -107,9 +109,29 @@ void buildGroup(Launch& launch) {
     }
 }
 
+void setUpBuild(Launch& launch) {
+    constexpr std::uint64_t bytes = 24;
+    fillScratch(launch, launch.buffer<std::uint8_t>(1).address(), bytes);
+}
+
+/// `bytes`: what it keeps of each.
+template <std::uint64_t bytes>
+void prepareInstances(Launch& launch) {
+    constexpr std::uint32_t instanceSlot = 6;
+    const auto params = launch.buffer<const TopDownInstanceParams>(instanceSlot)[0];
+    fillScratch(launch, params.prepared, bytes * params.mostInstances);
+}
+
+void pairTriangles(Launch& launch) {
+    constexpr std::uint32_t pairingSlot = 5, countSlot = 6;
+    fillScratch(launch, launch.buffer<const TrianglePairingParams>(pairingSlot)[0],
+                launch.buffer<const std::uint32_t>(countSlot)[0]);
+}
+
 /// The cuts that follow have nothing to do.
 void skipCuts(Launch& launch) {
     const auto bindings = launch.buffer<const GBVHBindings>(0)[0];
+    fillScratch(launch, bindings);
     clearSizes(launch, bindings.passSizes.address, bindings.passSizes.count);
     clearSizes(launch, bindings.finalSizes.address, 1);
 }
@@ -133,6 +155,7 @@ void planMotion(BVHStructurePlan& plan, const Params& params) {
 void buildWide(Launch& launch) {
     constexpr std::uint32_t workOfInstance = 2;
     const auto params = launch.buffer<const WideBuildParams>(paramsSlot)[0];
+    fillScratch(launch, params);
     BVHStructurePlan plan{params.destination, params.structureId, params.version};
     std::unique_ptr<BVHScene> scene;
     if (!params.version.template get<BVHVersion::Instances>()) {
@@ -156,13 +179,17 @@ void buildWide(Launch& launch) {
     clearSizes(launch, params.launchSizes.address, params.launchSizes.count);
 }
 
-constexpr std::uint32_t formatSlot = 6, destinationSlot = 5, levelsSlot = 8;
+constexpr std::uint32_t settingsSlot = 1, formatSlot = 6, destinationSlot = 5, levelsSlot = 8;
 
-/// Nobody counts nodes or leaves, and there is no order for refits.
+/// Nobody counts leaves, and there is no order for refits. Sums go over as many nodes as there can
+/// be.
 void skipLevels(Launch& launch) {
     constexpr std::uint64_t counterBytes = 32, refitHeaderBytes = 272;
+    constexpr std::uint32_t ofNodes = 7;
     const auto params = launch.buffer<const HardwareFormatParams>(formatSlot)[0];
     std::memset(launch.bytes(params.counters, counterBytes), 0, counterBytes);
+    launch.at<std::uint32_t>(params.counters)[ofNodes] =
+        launch.buffer<const GBVHSettings>(settingsSlot)[0].maxInnerNodes;
     if (params.refitHeader) {
         std::memset(launch.bytes(params.refitHeader, refitHeaderBytes), 0, refitHeaderBytes);
     }
@@ -252,6 +279,23 @@ void refit(const Launch& launch, const RefitParams& params) {
 }
 
 void refitOne(Launch& launch) { refit(launch, launch.buffer<const RefitParams>(paramsSlot)[0]); }
+
+/// All is done at once, and launches for nodes and blocks have nothing to do.
+void refitGrown(Launch& launch) {
+    constexpr std::uint32_t sizesSlot = 9, sizes = 3;
+    clearSizes(launch, launch.buffer<const std::uint8_t>(sizesSlot).address(), sizes);
+    refitOne(launch);
+}
+
+void skipLevelsOfRefit(Launch& launch) {
+    const auto count = launch.buffer<const std::uint32_t>(1)[0];
+    const auto levels = launch.buffer<const RefitLevelSetup>(2);
+    for (std::uint32_t i = 0; i < count; ++i) clearSizes(launch, levels[i].size, 1);
+}
+void skipLevelOfAll(Launch& launch) {
+    const auto params = launch.buffer<const CoalescedRefitParams>(paramsSlot)[0];
+    fillScratch(launch, params.scratch, params.scratchCount * sizeof(std::uint32_t));
+}
 
 /// The root comes last, and there all is done.
 void refitLevel(Launch& launch) {
@@ -442,6 +486,10 @@ std::vector<BVHKernel> workingKernels() {
     return {
         {K::countThreads, {0, 1, 2, 3}, countThreads},
 
+        {K::setUpBuild, {1}, setUpBuild},
+        {K::pairFewTriangles, {5, 6}, pairTriangles},
+        {K::pairManyTriangles, {5, 6}, pairTriangles},
+
         {K::buildSmall, {paramsSlot, structuresSlot}, buildOne},
         {K::buildSmall + 1, {paramsSlot, structuresSlot}, buildOne},
         {K::buildSmall + 2, {paramsSlot, structuresSlot}, buildOne},
@@ -451,8 +499,8 @@ std::vector<BVHKernel> workingKernels() {
         {K::beginMediumBuild, {paramsSlot, structuresSlot}, buildOne},
         {K::clearNodes, {0}, skipCuts},
         {K::beginWideBuild, {paramsSlot, structuresSlot}, buildWide},
-        {K::beginOutput, {formatSlot}, skipLevels},
-        {K::beginOutputInMotion, {formatSlot}, skipLevels},
+        {K::beginOutput, {settingsSlot, formatSlot}, skipLevels},
+        {K::beginOutputInMotion, {settingsSlot, formatSlot}, skipLevels},
         {K::endOutputLevel,
          {destinationSlot, formatSlot, paramsSlot, levelsSlot, structuresSlot},
          buildHardwareFormat},
@@ -460,7 +508,9 @@ std::vector<BVHKernel> workingKernels() {
          {destinationSlot, formatSlot, paramsSlot, levelsSlot, structuresSlot},
          buildHardwareFormat},
 
-        {K::measureRefit, {paramsSlot, structuresSlot}, refitOne},
+        {K::measureRefit, {paramsSlot, 9, structuresSlot}, refitGrown},
+        {K::measureLevels, {1, 2}, skipLevelsOfRefit},
+        {K::measureLevelOfAll, {paramsSlot}, skipLevelOfAll},
         {K::refitWideLevel, {paramsSlot, 10, structuresSlot}, refitLevel},
         {K::refitWideLevelOfAll, {paramsSlot, structuresSlot}, refitLevelOfAll},
 
@@ -500,6 +550,12 @@ std::span<const BVHKernel> bvhKernels() {
         for (std::uint32_t number = BuilderKernels::beginExport;
              number < BuilderKernels::endOfExports; ++number) {
             kernels.push_back({number, {}, refuseExport});
+        }
+        for (std::uint32_t number = BuilderKernels::prepareInstances;
+             number < BuilderKernels::endOfInstances; ++number) {
+            const bool isMoving = number >= BuilderKernels::prepareMovingInstances;
+            kernels.push_back(
+                {number, {6}, isMoving ? prepareInstances<56> : prepareInstances<24>});
         }
         return kernels;
     }();

@@ -166,7 +166,7 @@ void buildStructure(const Launch& launch, const BVHScene& scene, const BVHStruct
     if (header.usedSize > plan.destination.count) {
         launch.fault(plan.destination.address, "a tree does not fit into its structure");
     }
-    auto* const structure = bytesOf(launch, plan.destination.address, header.usedSize);
+    auto* const structure = bytesOf(launch, plan.destination.address, plan.destination.count);
     std::memset(structure, 0, header.usedSize);
     std::memcpy(structure, &header, sizeof header);
     std::copy_n(reinterpret_cast<const std::uint8_t*>(tree.nodes.data()),

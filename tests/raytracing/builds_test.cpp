@@ -233,6 +233,11 @@ TEST_P(BuiltInstances, RaysFindWhatWasPlaced) {
     const auto fast = describe(50);
     fast->usage = TLQAccelerationStructureUsagePreferFastIntersection;
     expectInstanceHits(build(*fast));
+    // So many that their bins need more room than there is to share.
+    const auto manyInLittle = describe(2500);
+    manyInLittle->usage = TLQAccelerationStructureUsagePreferFastIntersection |
+                          TLQAccelerationStructureUsageMinimizeMemory;
+    expectInstanceHits(build(*manyInLittle), 5);
 
     const auto rows = describe(20);
     rows->instanceDescriptorType = TLQInstanceDescriptorTypeUserID;
