@@ -328,7 +328,7 @@ void BlitDispatchContext::finish(ZarnFastRenderCommandRec& body, GantrelTellanRe
     identify(body.identification);
     use(destination, resourceUsageRenderTarget);
     if (source) use(*source, resourceUsageFragmentRead);
-    _common.barriers.workKindA |= std::uint32_t(_stage);
+    _common.barriers.workInBothHalves(_stage);
 }
 
 void BlitDispatchContext::blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
@@ -347,7 +347,7 @@ void BlitDispatchContext::finish(ZarnRenderCommandRec& points, const BlitMemory&
     identify(points.rendering.identification);
     use(*destination.resource, resourceUsageReadWrite);
     if (source.resource) use(*source.resource, resourceUsageRead);
-    _common.barriers.workKindA |= std::uint32_t(_stage);
+    _common.barriers.workInBothHalves(_stage);
 }
 
 void BlitDispatchContext::launch(const Blit& blit) {

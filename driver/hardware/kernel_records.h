@@ -103,6 +103,25 @@ enum class CommandType : std::uint32_t {
     machineLearning = 6,
 };
 
+/// Stages as the kernel numbers them.
+enum class WorkStage : std::uint32_t {
+    dispatch = 1 << 0,
+    blit = 1 << 1,
+    accelerationStructure = 1 << 2,
+    vertex = 1 << 3,
+    fragment = 1 << 4,
+    tile = 1 << 5,
+    object = 1 << 6,
+    mesh = 1 << 7,
+    resourceState = 1 << 8,
+    machineLearning = 1 << 9,
+};
+
+/// The halves of a render pass, which wait for others, and let others wait, each for itself.
+constexpr auto vertexStages = std::uint32_t(WorkStage::vertex) | std::uint32_t(WorkStage::object) |
+                              std::uint32_t(WorkStage::mesh);
+constexpr auto pixelStages = std::uint32_t(WorkStage::fragment) | std::uint32_t(WorkStage::tile);
+
 /// The common part of every encoder record; it follows the command's header, the body follows it.
 struct ZarnStreamHardwareCommandRec {
     static constexpr std::uint32_t firstCommand = 4;  ///< in `flags`
@@ -117,7 +136,9 @@ struct ZarnStreamHardwareCommandRec {
     CommandType type;
     std::uint32_t backFacingAfterStages, backFacingBeforeStages;
     std::uint32_t frontFacingAfterStages, frontFacingBeforeStages;
-    std::uint32_t workKindA, workKindB;  ///< stages of what it does, and of what else it counts as
+    /// Stages of what it does. The second word is that of the rendering half, which only render
+    /// passes and fast ones have; the first is then that of the tiling half.
+    std::uint32_t workKindA, workKindB;
     std::uint32_t gap0BC;
 };
 ZARN_SIZE(ZarnStreamHardwareCommandRec, 192);

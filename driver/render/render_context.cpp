@@ -135,9 +135,8 @@ void RenderContext::beginRenderPass() {
     open = OpenRecord();
     open.body = &common.record.newCommand<ZarnRenderCommandRec>(CommandType::render);
     common.storage.segments.back().encoder = _encoderIdentifier;
-    common.barriers.workKindA |=
-        internalStages(TLQRenderStagesVertex | TLQRenderStagesFragment | TLQRenderStagesTile |
-                       TLQRenderStagesObject | TLQRenderStagesMesh);
+    common.barriers.workKindA |= vertexStages;
+    common.barriers.workKindB |= pixelStages;
     vertex.forgetResidency();
     fragment.forgetResidency();
     tile.forgetResidency();

@@ -46,9 +46,8 @@ void BarrierTracker::addFrontFacingBarrier(std::uint64_t afterStages, std::uint6
 }
 
 void BarrierTracker::holdBackVertices() {
-    constexpr auto pixels = std::uint32_t(WorkStage::fragment) | std::uint32_t(WorkStage::tile);
     for (auto* const barrier : {&backFacing, &immediateBackFacing}) {
-        if (barrier->before & pixels) barrier->before |= std::uint32_t(WorkStage::vertex);
+        if (barrier->before & pixelStages) barrier->before |= std::uint32_t(WorkStage::vertex);
     }
 }
 
@@ -61,6 +60,7 @@ void BarrierTracker::merge(const BarrierTracker& next) {
     immediateFrontFacing.merge(next.immediateFrontFacing);
     workKindA |= next.workKindA;
     workKindB |= next.workKindB;
+    countedAs |= next.countedAs;
 }
 
 /// What must be visible at once also holds for later work, as if the record had done some itself.
@@ -70,7 +70,7 @@ void BarrierTracker::encode(ZarnStreamHardwareCommandRec& record) {
     frontFacing.merge(immediateBackFacing);
     workKindA |= after | before;
     workKindB |= after | before;
-    record.workKindA = workKindA;
+    record.workKindA = workKindA | (countedAs & ~pixelStages);
     record.workKindB = workKindB;
     if (backFacing.any()) {
         record.backFacingAfterStages = backFacing.after;

@@ -9,20 +9,6 @@
 
 namespace Zarn {
 
-/// Stages as the kernel numbers them.
-enum class WorkStage : std::uint32_t {
-    dispatch = 1 << 0,
-    blit = 1 << 1,
-    accelerationStructure = 1 << 2,
-    vertex = 1 << 3,
-    fragment = 1 << 4,
-    tile = 1 << 5,
-    object = 1 << 6,
-    mesh = 1 << 7,
-    resourceState = 1 << 8,
-    machineLearning = 1 << 9,
-};
-
 /// From the API's stages; those that it does not name are ignored.
 std::uint32_t internalStages(std::uint64_t stages);
 
@@ -43,7 +29,7 @@ struct BarrierTracker {
     /// Applications order work by the last use of a resource, even if that had nothing to do. So an
     /// encoder counts as work of all stages that it is there for, beside those of what it does. Its
     /// barriers and fences may name more of them.
-    void countAs(std::uint64_t ownStages) { workKindB |= internalStages(ownStages); }
+    void countAs(std::uint64_t ownStages) { countedAs |= internalStages(ownStages); }
 
     /// True for the first barrier that must be visible at once: it also goes into the stream.
     bool addBackFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
@@ -52,6 +38,11 @@ struct BarrierTracker {
                                std::uint64_t options);
     /// Vertices wait for everybody for whom pixels wait.
     void holdBackVertices();
+    /// Of a record that renders, but not for a render pass.
+    void workInBothHalves(WorkStage stage) {
+        workKindA |= std::uint32_t(stage);
+        workKindB |= std::uint32_t(stage);
+    }
     /// For work that becomes the next part of the same record.
     void merge(const BarrierTracker& next);
 
@@ -61,7 +52,8 @@ struct BarrierTracker {
     Barrier backFacing, frontFacing;
     Barrier immediateBackFacing, immediateFrontFacing;
     std::uint32_t workKindA = 0;  ///< `WorkStage` bits of what the record does
-    std::uint32_t workKindB = 0;  ///< and of what it counts as beside that
+    std::uint32_t workKindB = 0;  ///< those of its rendering half
+    std::uint32_t countedAs = 0;  ///< and what it counts as beside that
     bool immediateUsed = false;   ///< since the last record
 };
 

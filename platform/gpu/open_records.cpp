@@ -65,9 +65,20 @@ Order orderOf(const OpenRecord& record) {
             fences.waits.insert(fences.waits.end(), waits.begin(), waits.end());
             header.backFacingAfterStages &= own.backFacingAfterStages;
             header.backFacingBeforeStages &= own.backFacingBeforeStages;
+            header.workKindA &= own.workKindA;
+            header.workKindB &= own.workKindB;
         }
     }
     return {header, std::move(fences)};
+}
+
+/// What barriers find of it. A stage of a render pass is taken for over when that half is whose
+/// word names it, so it only counts in the word of the half that does it.
+std::uint32_t stagesOf(const ZarnStreamHardwareCommandRec& header) {
+    const auto first = header.workKindA, second = header.workKindB;
+    const bool hasHalves =
+        header.type != CommandType::compute && header.type != CommandType::machineLearning;
+    return hasHalves ? (first & vertexStages) | (second & pixelStages) | (first & second) : first;
 }
 
 /// Whether the record is there to tell when all the work before it is over.
@@ -90,7 +101,7 @@ void OpenRecords::add(const OpenRecord& record) {
                   .arrival = arrival,
                   .resources = {record.segment->resources.begin(), record.segment->resources.end()},
                   .updates = std::move(fences.updates),
-                  .stages = header.workKindA | header.workKindB,
+                  .stages = stagesOf(header),
                   .isTimestamp = isTimestamp(record, header.type)};
     // In version 4 of the API, applications order what their work shares, as they do with untracked
     // resources in the classic one. The driver does the rest with memory of its own, and by the

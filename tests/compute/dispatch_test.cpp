@@ -868,7 +868,7 @@ TEST_F(Dispatch, IdleEncodersCountForBarriers) {
         encode(*encoder);
         encoder->endEncoding();
         const auto record = recordOf(*commands->commandBufferStorage(), 0);
-        EXPECT_TRUE((record.workKindA | record.workKindB) & std::uint32_t(WorkStage::blit));
+        EXPECT_TRUE(record.workKindA & std::uint32_t(WorkStage::blit));
         EXPECT_FALSE(record.skip);
     }
 }

@@ -190,11 +190,9 @@ TEST_F(RenderEncoders, CountForBarriersWithoutADraw) {
     const auto stagesOf = [](GantrelTellanCommandBufferStorage& storage) {
         const auto record = platform::gpu::read<ZarnStreamHardwareCommandRec>(
             storage.kernelCommands.data() + sizeof(KernelCommandHeader));
-        return record.workKindA;
+        return std::pair(record.workKindA, record.workKindB);
     };
-    const auto all =
-        internalStages(TLQRenderStagesVertex | TLQRenderStagesFragment | TLQRenderStagesTile |
-                       TLQRenderStagesObject | TLQRenderStagesMesh);
+    const std::pair all(vertexStages, pixelStages);
     encoder()->endEncoding();
     buffer->commitEncoder();
     EXPECT_EQ(stagesOf(*buffer->commandBufferStorage()), all);
