@@ -241,9 +241,7 @@ void ZarnFenworFamilyBlitContext::resolveCounters(TLQCounterSampleBuffer* buffer
 void ZarnFenworFamilyBlitContext::filterCounterRangeWithFirstBatch(std::uint32_t first,
                                                                    std::uint32_t last,
                                                                    std::uint32_t) {
-    if (!isOpen()) return;
-    _hardwareBlits->countBatches(first, last);
-    _context->countBatches(first, last);
+    if (isOpen()) _context->common.countBatches(first, last);
 }
 
 // ---- Who makes it

@@ -26,7 +26,7 @@ public:
     void endEncoding() override;
     void deferredEndEncoding() override;
     bool canContinue() const override {
-        return _context && !_fenceUpdated && _context->countsAllBatches();
+        return _context && !_fenceUpdated && _context->common.countsAllBatches();
     }
 
     // ---- Compressed textures

@@ -92,8 +92,7 @@ void BlitDispatchContext::endComputePass() {
     }
     _usesSparseTextures = _hasMapped = false;
     if (_isEmpty) barrier();
-    finishComputeCommand(_common, *_body, poolComputeStream, _spill, _encoderIdentifier, _samples);
-    identify(_body->identification);
+    finishComputeCommand(_common, *_body, poolComputeStream, _spill, _samples);
     _samples.startOfEncoderSampleIndex = TLQCounterDontSample;
     _body = nullptr;
     _tracker.clear();
@@ -121,13 +120,6 @@ void BlitDispatchContext::sampleDraws() {
     } else {
         reinterpret_cast<ZarnRenderCommandRec*>(&record + 1)->tiling.counterSample = sample;
     }
-}
-
-void BlitDispatchContext::identify(EncoderIdentification& record) const {
-    record.identifier[0] = std::uint32_t(_encoderIdentifier);
-    record.identifier[1] = std::uint32_t(_encoderIdentifier >> 32);
-    record.firstBatch = _countedBatches[0];
-    record.lastBatch = _countedBatches[1];
 }
 
 // ---- Resources
@@ -325,7 +317,7 @@ bool BlitDispatchContext::drawMipmaps(GantrelTellanResource& texture, const Text
 
 void BlitDispatchContext::finish(ZarnFastRenderCommandRec& body, GantrelTellanResource& destination,
                                  GantrelTellanResource* source) {
-    identify(body.identification);
+    body.identification = _common.identification;
     use(destination, resourceUsageRenderTarget);
     if (source) use(*source, resourceUsageFragmentRead);
     _common.barriers.workInBothHalves(_stage);
@@ -344,7 +336,7 @@ void BlitDispatchContext::blitICBCommon(const BlitMemory& commands, const BlitMe
 
 void BlitDispatchContext::finish(ZarnRenderCommandRec& points, const BlitMemory& destination,
                                  const BlitMemory& source) {
-    identify(points.rendering.identification);
+    points.rendering.identification = _common.identification;
     use(*destination.resource, resourceUsageReadWrite);
     if (source.resource) use(*source.resource, resourceUsageRead);
     _common.barriers.workInBothHalves(_stage);

@@ -46,8 +46,6 @@ public:
     void commit(const std::string& label);
     /// What the encoder has sampled so far can be read afterwards.
     void takeSamples();
-    /// Counters count only these command batches.
-    void countBatches(std::uint32_t first, std::uint32_t last) { _countedBatches = {first, last}; }
     /// Records that use this memory stay in order, whatever else they use.
     void bindTrackedProxyResource(std::uint32_t usage);
 
@@ -75,7 +73,6 @@ private:
     void endComputePass();
     void openRecord();
     void sampleDraws();
-    void identify(EncoderIdentification& record) const;
     /// What a record that draws needs beside that. There may be no source.
     void finish(ZarnFastRenderCommandRec& body, GantrelTellanResource& destination,
                 GantrelTellanResource* source);
@@ -116,7 +113,6 @@ private:
     TLQSampleBufferAttachment& _samples;
     const std::uint64_t _encoderIdentifier;
     const WorkStage _stage;
-    std::array<std::uint32_t, 2> _countedBatches{};  ///< first and last; 0 for all
 
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record
     SpillInfoGen2 _spill;

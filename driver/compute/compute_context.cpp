@@ -59,9 +59,9 @@ ComputeContext::ComputeContext(ContextCommon& common, const Configuration& confi
       _guestBody(configuration.guestBody),
       _stage(configuration.stage),
       _priority(_guestBody ? normalPriority : common.commandBuffer.priority) {
-    if (_sampled) _sampled->nameEncoder(std::uint32_t(_encoderIdentifier));
     loader.tracker.isEnabled = _sampled && _sampled->captures();
     if (_guestBody) return;
+    nameEncoder(_encoderIdentifier);
     auto& telemetry = common.device.runtimeDevice.telemetry();
     if (configuration.onlyBlits) {
         telemetry.use(TelemetryFeature::Blit);
@@ -80,6 +80,13 @@ EncoderComputeContext::EncoderComputeContext(Device& device, CommandBuffer& comm
                      commandBuffer.owner->protectionOptions()}},
       ComputeContext(ground, configuration) {}
 
+void ComputeContext::nameEncoder(std::uint64_t identifier) {
+    _encoderIdentifier = identifier;
+    common.identification.identifier[0] = std::uint32_t(identifier);
+    common.identification.identifier[1] = std::uint32_t(identifier >> 32);
+    if (_sampled) _sampled->nameEncoder(common.identification);
+}
+
 // ---- The pass
 
 CounterSample takeCounterSample(ContextCommon& common, const TLQSampleBufferAttachment& samples) {
@@ -95,12 +102,10 @@ CounterSample takeCounterSample(ContextCommon& common, const TLQSampleBufferAtta
 
 void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
                           eZarnDataBufferPools stream, SpillInfoGen2& spill,
-                          std::uint64_t encoderIdentifier,
                           const TLQSampleBufferAttachment& samples) {
     body.streamEnd = common.buffers.reserveStream(stream, sizeof(ComputeEnd)).gpu;
     common.buffers.writeStream(stream, ComputeEnd{});
-    body.identification.identifier[0] = std::uint32_t(encoderIdentifier);
-    body.identification.identifier[1] = std::uint32_t(encoderIdentifier >> 32);
+    body.identification = common.identification;
     body.counterSample = takeCounterSample(common, samples);
     spill.encode(body.spill, common.device.compiler->utilityPrograms.utility);
 }
@@ -146,10 +151,7 @@ void ComputeContext::endComputePass(const std::string& label,
                                            [](const TimestampList& list) { return !list.empty(); });
     if (!_guestBody) skipUnlessNeeded(hasTimestamps || (isLast && isSampled(samples)));
     if (substreams.count() != 0) substreams.write(SubstreamSelect{});
-    finishComputeCommand(common, *_body, stream, _spill, _encoderIdentifier, samples);
-    _body->identification.firstBatch = _countedBatches[0];
-    _body->identification.lastBatch = _countedBatches[1];
-    if (_sampled) _sampled->identify(_body->identification);
+    finishComputeCommand(common, *_body, stream, _spill, samples);
     if (hasTimestamps) {
         common.encodeTimestampLists({&_timestamps[0], &_timestamps[1], &_timestamps[2], nullptr});
         for (auto& list : _timestamps) list.clear();
@@ -222,10 +224,6 @@ void ComputeContext::setPipeline(const ComputePipeline& pipeline) {
 void ComputeContext::bindDivisionTable() {
     const auto& table = common.device.driverPipelines->divisionTable();
     bindings.setAddress(ComputeSlot::divisionTable, table.gpuAddress(), table.resource());
-}
-
-void ComputeContext::countBatches(std::uint32_t first, std::uint32_t last) {
-    _countedBatches = {first, last};
 }
 
 // ---- Dispatches

@@ -43,7 +43,6 @@ CounterSample takeCounterSample(ContextCommon& common, const TLQSampleBufferAtta
 /// of its beginning and end.
 void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
                           eZarnDataBufferPools stream, SpillInfoGen2& spill,
-                          std::uint64_t encoderIdentifier,
                           const TLQSampleBufferAttachment& samples);
 
 class ComputeContext {
@@ -98,10 +97,6 @@ public:
 
     /// For later dispatches. It must live until the command buffer is done.
     void setPipeline(const ComputePipeline& pipeline);
-
-    /// Counters count only these command batches of the pass.
-    void countBatches(std::uint32_t first, std::uint32_t last);
-    bool countsAllBatches() const { return _countedBatches == std::array<std::uint32_t, 2>{}; }
 
     /// Memory of the pass for small data.
     DataBufferSpan allocateDataBuffer(std::uint64_t size) {
@@ -236,6 +231,7 @@ private:
         const char* name = nullptr;  ///< of `DriverLaunch`
     };
 
+    void nameEncoder(std::uint64_t identifier);
     void skipUnlessNeeded(bool measures);
     void bindDeviceTables();
     void bindDivisionTable();
@@ -291,7 +287,6 @@ private:
     std::array<TimestampList, 3> _timestamps;  ///< by `TimestampPlace`
     const ComputePipeline* _pipeline = nullptr;
     DeclaredResources _declared, _task;
-    std::array<std::uint32_t, 2> _countedBatches{};  ///< first and last; 0 for all
     std::optional<ComputeSubstreams::Continuation> _suspendedRegion;
     GantrelTellanResource* _suspendedStream = nullptr;  ///< where the last record's stream ended
     bool _programIsResident = false;

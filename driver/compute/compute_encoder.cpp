@@ -83,7 +83,7 @@ void ZarnFenworFamilyComputeContext::deferredEndEncoding() {
 
 bool ZarnFenworFamilyComputeContext::canContinue() const {
     return _impl && !_fenceUpdated && !_impl->controlFlow.isOpen() &&
-           _impl->substreams.count() == 0 && _impl->countsAllBatches();
+           _impl->substreams.count() == 0 && _impl->common.countsAllBatches();
 }
 
 void ZarnFenworFamilyComputeContext::reInitWithCommandBuffer(

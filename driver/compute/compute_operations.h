@@ -38,7 +38,7 @@ public:
 
     void filterCounterRangeWithFirstBatch(std::uint32_t first, std::uint32_t last,
                                           std::uint32_t) override {
-        if (isOpen()) _impl->countBatches(first, last);
+        if (isOpen()) _impl->common.countBatches(first, last);
     }
     bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override {
         return isOpen() && _impl->common.userDrawTokenIndex(minimum, maximum);

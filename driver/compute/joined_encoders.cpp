@@ -27,8 +27,7 @@ void ComputeContext::beginNextEncoder(bool concurrent, std::uint64_t encoderIden
     }
     _concurrent = concurrent;
     threadgroupBatches.beginNext();
-    _encoderIdentifier = encoderIdentifier;
-    if (_sampled) _sampled->nameEncoder(std::uint32_t(encoderIdentifier));
+    nameEncoder(encoderIdentifier);
     trace(EncoderEvent::begins);
     _pipeline = nullptr;
     _declared = _task = {};

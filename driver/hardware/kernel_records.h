@@ -228,10 +228,11 @@ struct CounterSample {
 };
 ZARN_SIZE(CounterSample, 12);
 
-/// Which encoder a command belongs to, and which of its command batches the counters count.
+/// Which encoder a command belongs to, and which of its command batches the counters count: all,
+/// until the application chooses.
 struct EncoderIdentification {
     std::uint32_t identifier[2];
-    std::uint32_t firstBatch, lastBatch;
+    std::uint32_t firstBatch = 0, lastBatch = 0xFFFFFFFF;
 };
 ZARN_SIZE(EncoderIdentification, 16);
 

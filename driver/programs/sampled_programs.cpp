@@ -16,7 +16,8 @@ SampledPrograms::SampledPrograms(Device& device, bool captures) : _device(device
     if (captures) _table = platform::make<_TLQProgramAddressTable>();
 }
 
-void SampledPrograms::identify(EncoderIdentification& record) const {
+void SampledPrograms::nameEncoder(EncoderIdentification& record) {
+    _recordIdentifier = record.identifier[0];
     if (!_identifier) return;
     record.identifier[0] = *_identifier;
     record.identifier[1] = 1;  // it has one

@@ -22,10 +22,9 @@ public:
     /// `captures`: the encoder makes the table.
     SampledPrograms(Device& device, bool captures);
 
-    /// The number by which samples know the encoder, for its records.
-    void identify(EncoderIdentification& record) const;
-    /// Without a sample buffer they know it by what its records carry anyway.
-    void nameEncoder(std::uint32_t identifier) { _recordIdentifier = identifier; }
+    /// Samples know the encoder by a number in its records: one of their own, or, without a sample
+    /// buffer, what the records carry anyway.
+    void nameEncoder(EncoderIdentification& record);
 
     // ---- The list
 

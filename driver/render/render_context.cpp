@@ -52,7 +52,6 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
       samples(samplesOf(configuration.descriptor)),
       _commandBufferIdentifier(configuration.commandBufferIdentifier),
       _encoderIdentifier(configuration.encoderIdentifier),
-      _subEncoderIndex(configuration.subEncoderIndex),
       _resumes(configuration.resumes),
       _isShared(configuration.resumes || configuration.suspends),
       _skips(configuration.skip),
@@ -79,8 +78,10 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
     if (device.options.get<DeviceOptions::DepthStall>()) {
         _stall.emplace(loader, common, framebuffer.geometry);
     }
+    common.identification.identifier[0] = configuration.subEncoderIndex;
+    common.identification.identifier[1] = std::uint32_t(_encoderIdentifier >> 32);
     if (configuration.sampled) {
-        configuration.sampled->nameEncoder(_subEncoderIndex);
+        configuration.sampled->nameEncoder(common.identification);
         sampled.emplace(*this, configuration.sampled);
         sampled->beginPass(*_backgroundObjects.whole, *_endsOfTile.whole);
     }
@@ -282,7 +283,7 @@ void RenderContext::finishRecord(const DepthStencilPlan& depthStencil, bool isFa
                            .testsVisibility = state.testsVisibility(),
                            .hasVisibilityGroup = hasGroup,
                            .onlyLinearTextures = fragment.hadOnlyLinearTextures(),
-                           .identification = identification(),
+                           .identification = common.identification,
                            .vertexSamples = sampleCounters(0),
                            .fragmentSamples = sampleCounters(1),
                            .vertexSpill = spill(open.vertexSpill),
@@ -322,14 +323,6 @@ void RenderContext::takeTimes() {
 
 void RenderContext::trace(std::uint32_t code, std::uint64_t first, std::uint64_t second) const {
     traceDriverEvent(code, _commandBufferIdentifier, _encoderIdentifier, first, second);
-}
-
-EncoderIdentification RenderContext::identification() const {
-    EncoderIdentification record{{_subEncoderIndex, std::uint32_t(_encoderIdentifier >> 32)},
-                                 _countedBatches[0],
-                                 _countedBatches[1]};
-    if (sampled) sampled->identify(record);
-    return record;
 }
 
 bool RenderContext::restartRenderPass(std::uint64_t reasons) {
@@ -404,7 +397,7 @@ void RenderContext::encodeFollowUp(const std::string& label, const DepthStencilP
     loader.setupResolveCommand(body.common, *backgroundObjects.whole, *endsOfTile.whole);
     body.geometry = framebuffer.geometry;
     body.geometry.layerCount = 1;
-    body.identification = identification();
+    body.identification = common.identification;
     body.common.counterSample = sampleCounters(1);
     framebuffer.assignFollowUpRegisters(body.common, work.buffers);
     leadOn();
@@ -569,10 +562,6 @@ void RenderContext::addTimestamp(std::uint64_t afterStages, const ZarnTimestampE
     common.keep(entry.sampleBuffer);
     auto& times = _hasDrawn ? open.endTimes : open.startTimes;
     eachHalf(afterStages, [&](int half) { times[half].push_back(entry); });
-}
-
-void RenderContext::countBatches(std::uint32_t first, std::uint32_t last) {
-    _countedBatches = {first, last};
 }
 
 }  // namespace Zarn

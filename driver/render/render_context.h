@@ -138,8 +138,6 @@ public:
     void trace(std::uint32_t code, std::uint64_t first = 0, std::uint64_t second = 0) const;
     /// Taken before the first draw or behind all, by when it was asked for.
     void addTimestamp(std::uint64_t afterStages, const ZarnTimestampEntry& entry);
-    /// Counters count only these draws of the pass.
-    void countBatches(std::uint32_t first, std::uint32_t last);
 
     // ---- For draws and their state
 
@@ -186,7 +184,6 @@ private:
     void holdBackClears();
     CounterSample sampleCounters(std::size_t half);
     void takeTimes();
-    EncoderIdentification identification() const;
     /// `isLast`: the pass does not go on in another record.
     void encodeFollowUp(const std::string& label, const DepthStencilPlan::FollowUp& work,
                         bool isLast);
@@ -201,7 +198,6 @@ private:
     void useDepthCopy();
 
     const std::uint64_t _commandBufferIdentifier, _encoderIdentifier;
-    const std::uint32_t _subEncoderIndex;
     const bool _resumes;
     const bool _isShared, _skips, _clearsVisibility;
     const TilePrograms::BackgroundObjects _backgroundObjects;
@@ -219,7 +215,6 @@ private:
     const GantrelTellanResource* _shared = nullptr;  ///< memory that gives its records their order
     PassSoFar _soFar;
     bool _hasDrawn = false;
-    std::array<std::uint32_t, 2> _countedBatches{0, 0xFFFFFFFF};
 };
 
 }  // namespace Zarn

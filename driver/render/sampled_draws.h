@@ -16,7 +16,6 @@ class SampledDraws {
 public:
     SampledDraws(RenderContext& context, std::shared_ptr<SampledPrograms> programs);
 
-    void identify(EncoderIdentification& record) const { _programs->identify(record); }
     /// The programs that begin and end the pass's tiles.
     void beginPass(const ProgramVariant& backgroundObject, const ProgramVariant& endOfTile);
     /// Another one ends them after all, or beside the first.

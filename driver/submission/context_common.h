@@ -90,6 +90,16 @@ public:
     /// since the last command that began; false without any.
     bool userDrawTokenIndex(std::uint32_t* minimum, std::uint32_t* maximum);
     void beginUserCommand() { _toldBatches = batches; }
+    /// Counters count only these of the encoder.
+    void countBatches(std::uint32_t first, std::uint32_t last) {
+        identification.firstBatch = first;
+        identification.lastBatch = last;
+    }
+    bool countsAllBatches() const {
+        constexpr EncoderIdentification all{};
+        return identification.firstBatch == all.firstBatch &&
+               identification.lastBatch == all.lastBatch;
+    }
     /// The work of another context becomes part of the open record.
     void merge(const ContextCommon& other);
     /// Writes the samples of up to four lists beside the record.
@@ -105,7 +115,8 @@ public:
     BarrierTracker barriers;
     RecordFences fences;
 
-    std::uint32_t batches = 0;  ///< launches and draws so far
+    std::uint32_t batches = 0;               ///< launches and draws so far
+    EncoderIdentification identification{};  ///< for all records, and commands inside of them
 
     // Of the record: whether it writes compressed textures, and in which ways.
     bool writesCompressed = false;

@@ -1,5 +1,6 @@
 /// The part of the walker that reads the records of encoders, with their streams and tables.
 #include <bit>
+#include <cstring>
 
 #include "driver/hardware/indirect_execution.h"
 #include "driver/hardware/render_words.h"
@@ -264,11 +265,16 @@ void fastRenderBody(RecordCheck& check, const ZarnFastRenderCommandRec& body) {
     commonRenderBody(check, body.common);
 }
 
-void geometryEmulation(RecordCheck& check, const GeometryEmulationRec& emulation) {
+void geometryEmulation(RecordCheck& check, const GeometryEmulationRec& emulation,
+                       const EncoderIdentification& pass) {
     check.resource(emulation.stateResource, "the state block of the emulated geometry");
     for (const auto& command : emulation.commands) {
-        computeBody(check,
-                    read<ZarnComputeCommandRec>(command + sizeof(ZarnStreamHardwareCommandRec)));
+        const auto body =
+            read<ZarnComputeCommandRec>(command + sizeof(ZarnStreamHardwareCommandRec));
+        computeBody(check, body);
+        if (std::memcmp(&body.identification, &pass, sizeof pass) != 0) {
+            check.fault("object or mesh functions of another encoder");
+        }
     }
 }
 
@@ -280,10 +286,13 @@ void walkBody(RecordCheck& check, CommandType type, const std::uint8_t* body, Wa
             return computeBody(check, read<ZarnComputeCommandRec>(body), depth);
         case CommandType::render:
             return renderBody(check, read<ZarnRenderCommandRec>(body));
-        case CommandType::renderWithGeometryEmulation:
-            renderBody(check, read<ZarnRenderCommandRec>(body));
+        case CommandType::renderWithGeometryEmulation: {
+            const auto pass = read<ZarnRenderCommandRec>(body);
+            renderBody(check, pass);
             return geometryEmulation(
-                check, read<GeometryEmulationRec>(body + sizeof(ZarnRenderCommandRec)));
+                check, read<GeometryEmulationRec>(body + sizeof(ZarnRenderCommandRec)),
+                pass.rendering.identification);
+        }
         case CommandType::fastRender:
             return fastRenderBody(check, read<ZarnFastRenderCommandRec>(body));
         case CommandType::machineLearning: {

@@ -110,6 +110,7 @@ depthClear 3f800000
 stencilClear 100
 skip 1
 counterSample ffffffff ffffffff ffffffff
+identification.lastBatch ffffffff
 geometry 1 1 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 8 20 20 1
 )");
 

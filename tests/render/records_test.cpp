@@ -131,6 +131,7 @@ contextSwitchArea @
 depthClear 3f800000
 stencilClear 300
 counterSample ffffffff ffffffff ffffffff
+identification.lastBatch ffffffff
 splitBackground 18 @
 splitEndOfTile a @ a @
 clears 1
@@ -165,6 +166,7 @@ fullAreaScissor 3c00000064
 contextSwitchArea @
 skip 1
 counterSample ffffffff ffffffff ffffffff
+identification.lastBatch ffffffff
 splitEndOfTile a @ a @
 kickControl 1c
 geometry 64 3c 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 8 20 20 1
@@ -210,6 +212,7 @@ stencilClear 300
 partOfPass 1
 drawState 2
 counterSample ffffffff ffffffff ffffffff
+identification.lastBatch ffffffff
 splitBackground 18 @
 splitEndOfTile a @ a @
 depthStencilAddresses @ @
@@ -244,6 +247,7 @@ stencilClear 300
 contentsLoaded 1
 partOfPass 1
 counterSample ffffffff ffffffff ffffffff
+identification.lastBatch ffffffff
 splitBackground 18 @
 splitEndOfTile a @ a @
 kickControl 1c
@@ -288,6 +292,7 @@ contextSwitchArea @
 depthClear 3f800000
 stencilClear 100
 counterSample ffffffff ffffffff ffffffff
+identification.lastBatch ffffffff
 splitBackground 18 @
 splitEndOfTile a @ a @
 depthStencilAddresses @ @
@@ -504,6 +509,7 @@ spill.preemptionSaveClass 2
 spill.preemptionThreadgroups 1
 preemptionAllowed 1
 counterSample ffffffff ffffffff ffffffff
+identification.lastBatch ffffffff
 )");
 }
 
@@ -569,6 +575,7 @@ contextSwitchArea @
 streamEnd @
 isBlit 1
 counterSample ffffffff ffffffff ffffffff
+identification.lastBatch ffffffff
 )");
 }
 

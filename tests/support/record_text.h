@@ -64,10 +64,6 @@ private:
         std::fill_n(_unlisted.begin() + (static_cast<const std::uint8_t*>(field) - _record), bytes,
                     0);
     }
-    /// Encoders have another number in every run.
-    void leaveOut(const EncoderIdentification& identification) {
-        takeOut(&identification, sizeof identification);
-    }
 #define ADD(field)                                  \
     add(#field, &record.field, sizeof record.field, \
         alignof(std::remove_extent_t<decltype(record.field)>))
@@ -104,7 +100,7 @@ private:
         ADD(drawState), ADD(counterSample);
     }
     void rendering(const Zarn3DCommandRec& record) {
-        leaveOut(record.identification);
+        encoder(record);
         ADD(visibilityResults), ADD(splitBackground), ADD(splitEndOfTile), ADD(splitStoreWords);
         ADD(depthStencilAddresses), ADD(clears), ADD(resolveWork), ADD(loaderByte);
         ADD(unsplittable), ADD(rateMapWords), ADD(rateMapFlags), ADD(kickControl), ADD(endControl);
@@ -112,22 +108,28 @@ private:
         ADD(hasRateMap), ADD(wholePass);
     }
     void fastRendering(const ZarnFastRenderCommandRec& record) {
-        leaveOut(record.identification);
+        encoder(record);
         ADD(controlStream), ADD(origin), ADD(geometry), ADD(isBlit);
     }
     void compute(const ZarnComputeCommandRec& record) {
-        leaveOut(record.identification);
         ADD(controlStream), ADD(contextSwitchArea), ADD(streamEnd), ADD(slots), ADD(slotsValid);
         ADD(kickControl);
         spill(record);
         ADD(preemptionAllowed), ADD(hardwareSubstreams), ADD(cacheFlush), ADD(blitKind);
         ADD(isBlit), ADD(boundsBit5), ADD(sparseKernels), ADD(commandBufferTimestamp);
         ADD(counterHeapResolve), ADD(counterSample);
+        encoder(record);
     }
     template <class Record>
     void spill(const Record& record) {
         ADD(spill.driverPrograms), ADD(spill.spillClass), ADD(spill.preemptionSaveClass);
         ADD(spill.preemptionThreadgroups), ADD(spill.simdGroupLimit);
+    }
+    /// Encoders have another number in every run.
+    template <class Record>
+    void encoder(const Record& record) {
+        takeOut(record.identification.identifier, sizeof record.identification.identifier);
+        ADD(identification.firstBatch), ADD(identification.lastBatch);
     }
 #undef ADD
 
