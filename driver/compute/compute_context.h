@@ -106,7 +106,7 @@ public:
     /// Binds a copy of `value` to one of the driver's slots.
     template <class T>
     std::uint64_t bindRecord(std::uint32_t slot, const T& value) {
-        const auto room = common.buffers.allocate(poolRecords, sizeof value, alignof(T));
+        const auto room = allocateDataBuffer(sizeof value);
         std::memcpy(room.cpu, &value, sizeof value);
         bindings.setAddress(slot, room.gpu, recordsResource());
         return room.gpu;

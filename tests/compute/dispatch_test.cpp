@@ -752,6 +752,9 @@ TEST_F(Dispatch, ProgramsLearnWhatTheDriverKnows) {
     encoder->setStageInRegion({{}, {7, 1, 1}});
     encoder->dispatchThreadgroups({5, 1, 1}, {32, 1, 1});
     const auto region = encoder->impl().bindings.address(stageInRegion);
+    for (const auto record : {stageInRegion, pass, whole}) {  // loaded 16 bytes at a time
+        EXPECT_EQ(encoder->impl().bindings.address(record) % 16, 0u) << record;
+    }
     encoder->endEncoding();
     run();
     EXPECT_EQ(seen, (std::vector<std::uint64_t>{0x1'AAAAAAAA, 7, data->gpuAddress() + 64, 5, 32,
