@@ -41,9 +41,9 @@ struct ComputeDriverArgumentTable {
     FastDivide<std::uint16_t> byRowThreads, byWidth;
     ComputeSize grid;  ///< in threads
     std::uint8_t gap040[8];
-    std::uint64_t values;  ///< address of the program's copy of these words
-    std::uint8_t gap050[24];
-    std::uint64_t meshDraw, meshState;  ///< of object and mesh functions: addresses
+    std::uint64_t values;                        ///< address of the program's copy of these words
+    std::array<std::uint32_t, 6> stageInRegion;  ///< origin and size; 0 while memory says it
+    std::uint64_t meshDraw, meshState;           ///< of object and mesh functions: addresses
     std::uint8_t gap078[1152];
     std::array<std::uint64_t, slotCount> buffers;
     std::array<std::uint64_t, slotCount> secondAddresses;

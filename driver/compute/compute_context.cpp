@@ -23,9 +23,6 @@
 namespace Zarn {
 namespace {
 
-/// Of a dispatch whose threads are vertices, when nobody has set one.
-constexpr std::array<std::uint32_t, 6> noStageInRegion{};
-
 /// Pools, programs and data buffers: what work may need beside its bindings.
 constexpr std::uint64_t otherResources = 32;
 
@@ -520,7 +517,7 @@ void ComputeContext::bindDeviceTables() {
                              .pipelines = tables.pipelines,
                              .privateData = common.usePrivateData()});
     if (bindings.address(ComputeSlot::stageInRegion) == 0)
-        bindRecord(ComputeSlot::stageInRegion, noStageInRegion);
+        bindRecord(ComputeSlot::stageInRegion, bindings.driver.stageInRegion);
 }
 
 void ComputeContext::bindWholeDispatch() {

@@ -154,10 +154,10 @@ void ZarnFenworFamilyComputeContext::setToolsDispatchBufferSPI(std::uint64_t add
 void ZarnFenworFamilyComputeContext::setStageInRegion(TLQRegion region) {
     if (!isOpen()) return;
     const auto& [origin, size] = region;
-    const std::uint32_t record[] = {std::uint32_t(origin.x),    std::uint32_t(origin.y),
-                                    std::uint32_t(origin.z),    std::uint32_t(size.width),
-                                    std::uint32_t(size.height), std::uint32_t(size.depth)};
-    _impl->bindRecord(Zarn::ComputeSlot::stageInRegion, record);
+    auto& words = _impl->bindings.driver.stageInRegion;
+    words = {std::uint32_t(origin.x),   std::uint32_t(origin.y),    std::uint32_t(origin.z),
+             std::uint32_t(size.width), std::uint32_t(size.height), std::uint32_t(size.depth)};
+    _impl->bindRecord(Zarn::ComputeSlot::stageInRegion, words);
 }
 
 void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelTellanBuffer* buffer,
@@ -166,6 +166,7 @@ void ZarnFenworFamilyComputeContext::setStageInRegionWithIndirectBuffer(GantrelT
     keep(buffer);
     _impl->declareResource(*buffer, Zarn::resourceUsageRead);
     _impl->bindings.setBuffer(Zarn::ComputeSlot::stageInRegion, buffer, offset);
+    _impl->bindings.driver.stageInRegion = {};
 }
 
 // ---- Residency

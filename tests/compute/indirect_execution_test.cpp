@@ -218,10 +218,12 @@ TEST_F(IndirectExecution, KernelsKnowTheSizesOfTheirGrid) {
     for (const std::uint8_t kind : {32, 33, 34, 35, 36, 37, 38, 39, 40, 45, 46, 47}) {
         values.push_back({.kind = kind});
     }
+    const auto sizes = values.size();
+    for (const std::uint8_t kind : {72, 73}) values.push_back({.kind = kind, .words = 3});
     const auto library = TLQLibrary::describe(
         device, {{.name = "look", .values = values, .runs = [&](platform::gpu::Launch& launch) {
                       auto& words = known.emplace_back();
-                      for (std::size_t i = 0; i < values.size(); ++i) {
+                      for (std::size_t i = 0; i < sizes + 6; ++i) {
                           words.push_back(launch.value(i));
                       }
                   }}});
@@ -230,8 +232,11 @@ TEST_F(IndirectExecution, KernelsKnowTheSizesOfTheirGrid) {
     descriptor->supportIndirectCommandBuffers = true;
     const auto look = device->newComputePipelineStateWithDescriptor(descriptor.get());
     const auto buffer = commands(2, false, false);
+    constexpr TLQRegion region{{1, 2, 3}, {4, 5, 6}};
     for (std::uint64_t i = 0; i < 2; ++i) {
-        buffer->indirectComputeCommandAtIndex(i)->setComputePipelineState(look.get());
+        const auto command = buffer->indirectComputeCommandAtIndex(i);
+        command->setComputePipelineState(look.get());
+        command->setStageInRegion(region);
     }
     const TLQSize threads{12, 6, 2}, threadgroup{4, 2, 1}, threadgroups{3, 2, 5};
     buffer->indirectComputeCommandAtIndex(0)->concurrentDispatchThreads(threads, threadgroup);
@@ -240,6 +245,7 @@ TEST_F(IndirectExecution, KernelsKnowTheSizesOfTheirGrid) {
     const auto commandBuffer = queue->commandBuffer();
     const auto encoder = commandBuffer->computeCommandEncoder();
     encoder->setComputePipelineState(look.get());
+    encoder->setStageInRegion(region);
     encoder->dispatchThreads(threads, threadgroup);
     encoder->dispatchThreadgroups(threadgroups, threadgroup);
     encoder->executeCommandsInBuffer(buffer.get(), {0, 1});
@@ -251,6 +257,8 @@ TEST_F(IndirectExecution, KernelsKnowTheSizesOfTheirGrid) {
     ASSERT_EQ(known.size(), 4u);
     EXPECT_EQ(std::vector(known[1].begin(), known[1].begin() + 9),
               (std::vector<std::uint32_t>{12, 4, 5, 4, 2, 1, 3, 2, 5}));
+    EXPECT_EQ(std::vector(known[1].end() - 6, known[1].end()),
+              (std::vector<std::uint32_t>{1, 2, 3, 4, 5, 6}));
     EXPECT_EQ(known[2], known[0]);
     EXPECT_EQ(known[3], known[1]);
 }
