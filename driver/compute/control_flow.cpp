@@ -183,7 +183,7 @@ ComputeControlFlow::Construct ComputeControlFlow::writePredicate(Kind kind,
         const auto& kernel =
             _context.common.device.driverPipelines->controlFlowPredicate(std::uint32_t(comparison));
         _context.launch({.kernel = kernel,
-                         .size = LaunchSize::ofThreads(one, one),
+                         .size = LaunchSize::ofThreadgroups(one, one),
                          .driverBuffers = {{Slots::left, left},
                                            {Slots::right, reference.gpu},
                                            {Slots::whenTrue, whenTrue.gpu},

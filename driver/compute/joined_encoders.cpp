@@ -59,7 +59,7 @@ void ComputeContext::markEndOfEncoder(std::uint64_t nextEncoder) {
     constexpr ComputeSize one{1, 1, 1};
     if (_concurrent) encodeBarrier();
     launch({.kernel = common.device.driverPipelines->progressMarker(),
-            .size = LaunchSize::ofThreads(one, one),
+            .size = LaunchSize::ofThreadgroups(one, one),
             .driverBuffers = {{progressMarkerSlot, reached.gpu}},
             .barrier = true});
 }
