@@ -202,6 +202,8 @@ public:
     void waitForQueue(std::uint64_t afterStages, std::uint64_t beforeStages);
     /// The command buffer can find out later which encoders of the record were done.
     void markEndOfEncoder(std::uint64_t nextEncoder);
+    /// A launch that only leaves a marker of itself, for two encoders or for none.
+    void markProgress(std::uint64_t earlierEncoder = 0, std::uint64_t reportingEncoder = 0);
 
     // ---- Residency
 

@@ -243,7 +243,9 @@ void ZarnFenworFamilyComputeContext_tlqnext::writeTimestampWithGranularity(
 
 void ZarnFenworFamilyComputeContext_tlqnext::writeCommandBufferTimestamp(TLQCounterHeap* heap,
                                                                          std::uint32_t index) {
-    if (isOpen()) addTimestamp(ComputeContext::TimestampPlace::commandBuffer, heap, index);
+    if (!isOpen()) return;
+    _impl->markProgress();  // the GPU takes no time of a record without work
+    addTimestamp(ComputeContext::TimestampPlace::commandBuffer, heap, index);
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::internalResolveCounterHeap(

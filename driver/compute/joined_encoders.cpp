@@ -47,14 +47,17 @@ void ComputeContext::waitForQueue(std::uint64_t afterStages, std::uint64_t befor
 }
 
 void ComputeContext::markEndOfEncoder(std::uint64_t nextEncoder) {
-    auto& markers = common.commandBuffer.progressMarkers;
     // The record reports under the name of its last encoder.
-    for (auto& marker : std::span(markers).subspan(_firstMarker)) {
+    for (auto& marker : std::span(common.commandBuffer.progressMarkers).subspan(_firstMarker)) {
         marker.reportingEncoder = nextEncoder;
     }
+    markProgress(_encoderIdentifier, nextEncoder);
+}
+
+void ComputeContext::markProgress(std::uint64_t earlierEncoder, std::uint64_t reportingEncoder) {
     const auto reached = common.buffers.allocate(poolProgressMarkers, 1, 1);
     *reached.cpu = 0;
-    markers.push_back({reached.cpu, _encoderIdentifier, nextEncoder});
+    common.commandBuffer.progressMarkers.push_back({reached.cpu, earlierEncoder, reportingEncoder});
 
     constexpr ComputeSize one{1, 1, 1};
     if (_concurrent) encodeBarrier();

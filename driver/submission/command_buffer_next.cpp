@@ -58,6 +58,7 @@ void ZarnFenworFamilyCommandBuffer_tlqnext::beginCommandBufferWithAllocator(
     endOpenEncoder(__func__);  // which may leave something for the next two
     releaseMergeableRenders();
     leavePrograms();
+    _impl.progressMarkers.clear();
     GantrelTellan4CommandBuffer::beginCommandBufferWithAllocator(allocator, options);
     static_cast<ZarnFenworFamilyCommandAllocator_tlqnext*>(allocator)
         ->alertCommandBufferActivityStart();

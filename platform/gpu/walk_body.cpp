@@ -102,13 +102,16 @@ void samplerPool(RecordCheck& check, const SamplerPool& pool) {
 
 void computeBody(RecordCheck& check, const ZarnComputeCommandRec& body,
                  WalkDepth depth = WalkDepth::all) {
+    bool hasWork = false;
     const auto end = walkStream(
         check, StreamKind::compute, body.controlStream,
         [&](const StreamItem& item) {
+            hasWork |= ComputeItemWord::fromRaw(item.word()).item() == ComputeItem::launch;
             computeItem(check, item);
             if (body.preemptionAllowed) preemption(check, body.spill, item);
         },
         depth);
+    if (body.commandBufferTimestamp && !hasWork) check.fault("a timestamp needs work to be taken");
     if (end != 0 && end != body.streamEnd) {
         check.fault(end, formatted("the stream ends here, not at %llx", wide(body.streamEnd)));
     }
