@@ -146,7 +146,7 @@ void ZarnFenworFamilyComputeContext::setToolsDispatchBufferSPI(std::uint64_t add
     if (!isOpen()) return;
     const auto slot = Zarn::toolsSlot(index);
     if (!slot) return fail(__func__, "There is no such slot");
-    _impl->bindings.setAddress(*slot, address, nullptr);
+    _impl->bindings.replaceAddress(*slot, address);
 }
 
 // ---- Sizes

@@ -66,7 +66,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::setToolsDispatchBufferSPI(std::uint
     if (!isOpen()) return;
     const auto slot = Zarn::toolsSlot(index);
     if (slot && *slot >= Zarn::firstDriverSlot) {
-        _impl->bindings.setAddress(*slot, address, nullptr);
+        _impl->bindings.replaceAddress(*slot, address);
     } else if (slot && _table && *slot < _table->bufferBindingCount()) {
         _table->setAddress(address, *slot);
     } else {

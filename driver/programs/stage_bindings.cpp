@@ -111,6 +111,13 @@ void StageBindings::setAddress(std::uint32_t slot, std::uint64_t address,
     publish(slot, 0, 0, 0);
 }
 
+void StageBindings::replaceAddress(std::uint32_t slot, std::uint64_t address) {
+    addressAt(slot) = address;
+    (slot < firstDriverSlot ? user.secondAddresses[slot]
+                            : _driver.secondAddresses[slot - firstDriverSlot]) = 0;
+    changes.buffers.add(slot);
+}
+
 void StageBindings::setBytes(std::uint32_t slot, std::uint64_t address, std::uint64_t length,
                              std::uint32_t attributeStride, GantrelTellanResource* resource) {
     hold(slot, resource, address, 0, length);

@@ -68,6 +68,8 @@ public:
     /// The same for bytes that the application handed over.
     void setBytes(std::uint32_t slot, std::uint64_t address, std::uint64_t length,
                   std::uint32_t attributeStride, GantrelTellanResource* resource);
+    /// For tools: whatever else belongs to the slot stays as it is.
+    void replaceAddress(std::uint32_t slot, std::uint64_t address);
     /// Something that programs know by a number instead of an address.
     void setIdentifier(std::uint32_t slot, std::uint64_t identifier, GantrelTellanBuffer* buffer);
     void setAccelerationStructure(std::uint32_t slot,
