@@ -116,8 +116,7 @@ Drawing emitProgram(ContextCommon& common, const FastDraw& draw, const Framebuff
     key.drawBuffers = framebuffer.layout.state;
     const auto& program = common.device.driverPipelines->blitDraw(key);
     common.useProgram(program);
-    const auto& needs = program.loadState.needs();
-    spill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
+    spill.checkSpillParams(program.spill());
 
     auto driver = draw.driver;
     Fenwo::BlitFragmentArgumentTable arguments;

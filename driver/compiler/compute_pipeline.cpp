@@ -18,7 +18,7 @@ ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> pr
       maximumThreads(variant->maximumThreads),
       registers(variant->loadState.needs().temporaries),
       stackBytes(variant->loadState.needs().spillBytes),
-      spill(std::uint32_t(stackBytes), 0, registers),
+      spill(variant->spill()),
       mostResources(variant->arguments.mostResources()) {
     linked.state = variant->runtimeState(1);
     _memory.add(*variant);

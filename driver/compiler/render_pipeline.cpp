@@ -56,24 +56,6 @@ void PipelineStage<Variant>::addMemory(PipelineMemory& memory) const {
     memory.add(earlier);
 }
 
-namespace {
-
-/// That count for how many threads a core holds.
-std::uint32_t spillRegisters(const UserProgramVariant& variant) {
-    return variant.loadState.needs().temporaries;
-}
-std::uint32_t spillRegisters(const FragmentProgramVariant& variant) {
-    return std::min(variant.registers, variant.loadState.needs().temporaries);
-}
-
-}  // namespace
-
-template <class Variant>
-SpillParamsCommon PipelineStage<Variant>::spill() const {
-    if (!variant) return {};
-    return {variant->loadState.needs().spillBytes, 0, spillRegisters(*variant)};
-}
-
 template struct PipelineStage<VertexProgramVariant>;
 template struct PipelineStage<FragmentProgramVariant>;
 template struct PipelineStage<TileProgramVariant>;
@@ -113,9 +95,8 @@ std::unique_ptr<const ComputePipeline> kernelOf(const PipelineStage<Variant>& st
     return std::make_unique<const ComputePipeline>(stage.variant, stage.linked);
 }
 
-SpillParamsCommon vertexSpillOf(const RenderPipelineStages& stages) {
-    const auto& mesh = stages.mesh.variant;
-    return mesh ? PipelineStage<VertexProgramVariant>{mesh->vertex}.spill() : stages.vertex.spill();
+SpillParamsCommon spillOf(const ProgramVariant* program) {
+    return program ? program->spill() : SpillParamsCommon();
 }
 
 ColorTargets colorTargetsOf(const RenderPipeline& pipeline) {
@@ -154,7 +135,7 @@ void RenderPipelineSettings::tessellate(const TLQRenderPipelineDescriptor& descr
 }
 
 RenderPipeline::RenderPipeline(PipelineStage<TileProgramVariant> tileStage)
-    : RenderPipelineStages{.tile = std::move(tileStage)}, fragmentSpill(tile.spill()) {
+    : RenderPipelineStages{.tile = std::move(tileStage)}, fragmentSpill(spillOf(pixelProgram())) {
     countResources();
 }
 
@@ -163,8 +144,8 @@ RenderPipeline::RenderPipeline(RenderPipelineStages stages, const RenderPipeline
       RenderPipelineStages(std::move(stages)),
       objectKernel(kernelOf(object)),
       meshKernel(kernelOf(mesh)),
-      vertexSpill(vertexSpillOf(*this)),
-      fragmentSpill(fragment.spill()),
+      vertexSpill(spillOf(vertexProgram())),
+      fragmentSpill(spillOf(pixelProgram())),
       colorTargets(colorTargetsOf(*this)),
       _movedVaryings(moveVaryings(*this)) {
     countResources();

@@ -43,7 +43,6 @@ struct PipelineStage {
     /// tables that hold the old ones. False without memory.
     bool copyProgram(FunctionTableCopies::HandleMap& handles);
     void addMemory(PipelineMemory& memory) const;
-    SpillParamsCommon spill() const;
 };
 
 /// Either vertices or meshes, with or without fragments, or a program for tiles.

@@ -486,7 +486,7 @@ std::uint32_t ComputeContext::limitThreadgroups(const Work& work, std::uint32_t 
 
 void ComputeContext::provideForSpills(const ComputePipeline& pipeline, std::uint32_t threads) {
     _spill.checkSpillParamsForCompute(pipeline.spill, threads);
-    if (pipeline.spill.spills()) trace(EncoderEvent::programSpills, pipeline.spill.bytes);
+    if (pipeline.spill.bytes != 0) trace(EncoderEvent::programSpills, pipeline.spill.bytes);
 }
 
 /// Answers how much local memory to ask for at least.

@@ -110,6 +110,9 @@ private:
     void readInputs(const ProgramTables& tables);
     void readTargets(const ProgramTables& tables);
     void readFigures(const CompiledProgram& program);
+    std::uint32_t spillRegisters() const override {
+        return std::min(registers, loadState.needs().temporaries);
+    }
 
     const Request _request;
 };

@@ -226,7 +226,8 @@ ProgramVariantESLState::ProgramVariantESLState(Device& device, const ArgumentTab
       _leastTemporaries(layout.variant == ProgramVariantType::userCompute ? 8 : 0) {
     using P = ProgramField;
     const auto& info = program.tables.program;
-    _needs = {info.u32(P::temporaries), info.u32(P::spillBytes), info.u32(P::interfaceRegisters)};
+    _needs = {info.u32(P::temporaries), info.u32(P::spillBytes), info.u32(P::interfaceRegisters),
+              info.u32(P::invariantSpillBytes)};
     StateLoadBuilder(*this, layout, program).build();
 
     // Linked functions find their tables in these two buffers.
@@ -252,7 +253,7 @@ void ProgramVariantESLState::setProgram(ESLStateLoadEncoderGen1& encoder,
                                         const CompiledProgram& program, BufferView code) const {
     const auto& info = program.tables.program;
     encoder.patchLdshdr(_needs.temporaries, code.gpuAddress + program.tables.entryOffset, code.size,
-                        _needs.spillBytes, info.u32(ProgramField::invariantSpillBytes) != 0);
+                        _needs.spillBytes, _needs.invariantSpillBytes != 0);
     encoder.tail = program.reply.metadata(SectionGroup::metadata2).get<std::uint16_t>(1);
 
     if (const auto phase = program.tables.constantPhaseOffset) {

@@ -35,6 +35,7 @@ public:
         std::uint32_t temporaries = 0;
         std::uint32_t spillBytes = 0;  ///< per thread
         std::uint32_t interfaceRegisters = 0;
+        std::uint32_t invariantSpillBytes = 0;  ///< of what threads have in common
     };
     const Needs& needs() const { return _needs; }
     void require(const Needs& atLeast);

@@ -93,6 +93,11 @@ std::uint32_t ProgramVariant::allocatedBytes() const {
                                         (indirect ? indirect->memory().size() : 0));
 }
 
+SpillParamsCommon ProgramVariant::spill() const {
+    const auto& needs = loadState.needs();
+    return {needs.spillBytes, needs.invariantSpillBytes, spillRegisters()};
+}
+
 void ProgramVariant::enumResources(const std::function<void(GantrelTellanResource&)>& visit) const {
     code.each([&](const HeapBuffer& section) { visit(*section.resource()); });
     if (const auto& constants = loadState.uniforms.memory()) visit(*constants.resource());

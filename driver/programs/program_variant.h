@@ -11,6 +11,7 @@
 #include "driver/common/bits.h"
 #include "driver/programs/load_state.h"
 #include "driver/resources/heap.h"
+#include "driver/submission/spill_info.h"
 #include "platform/runtime/mutex.h"
 
 namespace Zarn {
@@ -62,12 +63,18 @@ public:
     const CompileStatistics statistics;
 
     std::uint32_t allocatedBytes() const;
+    /// What its threads spill. Whoever runs it tells the record, which provides for that.
+    SpillParamsCommon spill() const;
     /// Everything that must be resident while it runs; the same memory may come more than once.
     virtual void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
 
 protected:
     ProgramVariant(Device& device, const ArgumentTableLayout& layout,
                    const CompiledProgram& program, std::string label, bool executeIndirect);
+
+private:
+    /// Those that decide how many of its threads a core holds.
+    virtual std::uint32_t spillRegisters() const { return loadState.needs().temporaries; }
 };
 
 /// The variants of a device that are alive, for tools that begin to listen late.

@@ -62,8 +62,7 @@ void sendCuttingWithoutPixels(RenderUSCStateLoader& loader, eZarnDataBufferPools
 
 void usePointProgram(ContextCommon& common, const DriverVertexProgramVariant& program,
                      SpillInfoGen2& spill) {
-    const auto& needs = program.loadState.needs();
-    spill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
+    spill.checkSpillParams(program.spill());
     common.useProgram(program);
 }
 

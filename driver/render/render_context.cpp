@@ -226,8 +226,7 @@ void RenderContext::storeInSoftware() {
     common.useProgram(program);
     common.commandBuffer.sharedPrograms.push_back(_softwareEndOfTile);
     if (sampled) sampled->addEndOfTile(program);
-    const auto& needs = program.loadState.needs();
-    open.fragmentSpill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
+    open.fragmentSpill.checkSpillParams(program.spill());
 
     const TileSize tile{framebuffer.geometry.tileWidth, framebuffer.geometry.tileHeight};
     const TLQRegion all[] = {{{}, {framebuffer.geometry.width, framebuffer.geometry.height, 1}}};

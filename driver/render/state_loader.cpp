@@ -152,8 +152,7 @@ FragmentStateWords RenderUSCStateLoader::emitTileProgram(const TileProgramVarian
 template <class Program, class Key>
 RenderUSCStateLoader::TileProgram<Program, Key> RenderUSCStateLoader::placeTileProgram(
     const Program& program, const Key& pass, SpillInfoGen2& spill) {
-    const auto& needs = program.loadState.needs();
-    spill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
+    spill.checkSpillParams(program.spill());
     _common.useProgram(program);
     return {&program, &pass,
             placeProgram(_buffers, {poolFragmentTables, poolFragmentPrograms}, program)};

@@ -96,8 +96,7 @@ void drawOnTiles(const TileDispatch& dispatch, const FragmentStateWords& program
     auto& common = pass.common;
     const auto& vertices = common.device.tilePrograms->findDispatch(dispatch.program);
     common.useProgram(vertices);
-    const auto& needs = vertices.loadState.needs();
-    pass.open.vertexSpill.checkSpillParams({needs.spillBytes, 0, needs.temporaries});
+    pass.open.vertexSpill.checkSpillParams(vertices.spill());
 
     common.buffers.writeStream(poolRenderStream, vertices.outputLayout);
     auto arguments = dispatch.arguments;

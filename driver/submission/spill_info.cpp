@@ -54,7 +54,7 @@ bool SpillConfig::mergeFrom(const SpillConfig& other) {
 
 SpillParamsCommon::SpillParamsCommon(std::uint32_t spillBytes, std::uint32_t secondBytes,
                                      std::uint32_t registers)
-    : bytes(std::uint64_t(spillBytes) + secondBytes), secondBytes(secondBytes) {
+    : bytes(spillBytes), secondBytes(secondBytes) {
     if (spillBytes == 0) return;
     sizeClass = spillSizeClass(std::uint64_t(spillBytes) * threadsOfSIMDGroup);
     occupancy = spillOccupancy(registers);

@@ -30,13 +30,13 @@ struct SpillConfig {
 /// What a program needs; computed once when it is made.
 struct SpillParamsCommon {
     SpillParamsCommon() = default;
-    /// Sizes in bytes per thread.
+    /// Sizes in bytes per thread. The second is that of what threads have in common.
     SpillParamsCommon(std::uint32_t spillBytes, std::uint32_t secondBytes, std::uint32_t registers);
 
-    bool spills() const { return bytes != 0; }
+    bool spills() const { return bytes != 0 || secondBytes != 0; }
 
-    std::uint64_t bytes = 0;  ///< both sizes together
-    std::uint32_t sizeClass = 0, secondBytes = 0, occupancy = 0;
+    std::uint32_t bytes = 0, secondBytes = 0;
+    std::uint32_t sizeClass = 0, occupancy = 0;  ///< of the first size
 };
 
 /// What any one of many programs may need. They are reported by any thread, and never taken back.

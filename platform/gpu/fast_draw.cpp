@@ -64,7 +64,7 @@ std::optional<ProgramStart> readFastDraw(RecordCheck& check, const ZarnFastRende
     const auto start = read<PrimitiveBlockStart>(block);
     return ProgramStart{
         FragmentStageProgram::fromRaw(start.program).get<FragmentStageProgram::Address>(),
-        ProgramNeeds(FragmentStageNeeds::fromRaw(start.programNeeds))};
+        ProgramNeeds(FragmentStageNeeds::fromRaw(start.programNeeds)), &body.common.spill};
 }
 
 }  // namespace platform::gpu

@@ -54,7 +54,7 @@ void checkThreadgroup(const Launch& launch, std::uint64_t address) {
 }
 
 /// Indirect commands that were never encoded have no program.
-void playLaunch(RecordCheck& record, const OpenLaunch& open) {
+void playLaunch(RecordCheck& record, const OpenLaunch& open, const ZarnSpillDesc& spill) {
     const auto item = open.item();
     Launch launch(record);
     readSize(record, launch, item);
@@ -63,7 +63,7 @@ void playLaunch(RecordCheck& record, const OpenLaunch& open) {
     if (isCommand && launch.threads() == 0) return;
     checkThreadgroup(launch, item.address);
     const ProgramStart program{word.get<LaunchProgram::Address>(),
-                               ProgramNeeds(item.as<LaunchHeader>()),
+                               ProgramNeeds(item.as<LaunchHeader>()), &spill,
                                isCommand ? open.passProgram : 0};
     const auto standIn = startProgram(record, launch, program);
     if (!standIn) launch.fault(program.stateLoad, unplayed);
@@ -72,11 +72,11 @@ void playLaunch(RecordCheck& record, const OpenLaunch& open) {
 
 }  // namespace
 
-void playCompute(RecordCheck& record, std::uint64_t stream) {
+void playCompute(RecordCheck& record, const ZarnComputeCommandRec& body) {
     bool faulty = false;
     OpenLaunches launches(record.choice(), [&](const OpenLaunch& launch) {
         if (faulty) return;
-        faulty = !playPrograms(record, [&] { playLaunch(record, launch); });
+        faulty = !playPrograms(record, [&] { playLaunch(record, launch, body.spill); });
     });
     std::uint64_t passProgram = 0;  ///< of indirect commands
     StreamVisitor visitor;
@@ -110,7 +110,7 @@ void playCompute(RecordCheck& record, std::uint64_t stream) {
     };
     visitor.fault = [&](std::uint64_t at, const std::string& text) { record.fault(at, text); };
     visitor.plays = true;
-    followStream(StreamKind::compute, stream, visitor);
+    followStream(StreamKind::compute, body.controlStream, visitor);
     record.dropStrayWrites();
 }
 

@@ -1,9 +1,10 @@
-/// Plays the compute launches of a control stream: fills the registers of each as the GPU would and
+/// Plays the compute launches of a record: fills the registers of each as the GPU would and
 /// calls the stand-in of its program. It draws nothing, and runs no code of the GPU's.
 #pragma once
 
 #include <cstdint>
 
+#include "driver/hardware/kernel_records.h"
 #include "platform/gpu/record_check.h"
 #include "platform/gpu/stand_in.h"
 
@@ -11,6 +12,6 @@ namespace platform::gpu {
 
 /// Faults go to `record`, whose resources are all that programs may touch. The first one ends the
 /// stream. A program that nobody stands in for is one.
-void playCompute(RecordCheck& record, std::uint64_t stream);
+void playCompute(RecordCheck& record, const Zarn::ZarnComputeCommandRec& body);
 
 }  // namespace platform::gpu

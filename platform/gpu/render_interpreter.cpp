@@ -69,16 +69,21 @@ void runOnTiles(RecordCheck& record, const ProgramStart& program, PassTiles& til
     record.fault(program.stateLoad, unplayed);
     throw LaunchFault();
 }
-void runOnTiles(RecordCheck& record, const TileProgramWords& words, PassTiles& tiles) {
-    runOnTiles(record,
-               {words.program.get<TileProgramAddress::Address>(), ProgramNeeds(words.needs)},
+void runOnTiles(RecordCheck& record, const Zarn3DCommandCommonRec& pass,
+                const TileProgramWords& words, PassTiles& tiles) {
+    ProgramNeeds codes(words.needs);
+    codes.constantPhase = words.program.get<TileProgramAddress::ConstantPhaseCode>();
+    runOnTiles(record, {words.program.get<TileProgramAddress::Address>(), codes, &pass.spill},
                tiles);
 }
 
 class RenderInterpreter {
 public:
     RenderInterpreter(RecordCheck& record, const ZarnRenderCommandRec& body)
-        : _record(record), _body(body), _tiles(body.rendering.geometry, body.rendering.common) {}
+        : _record(record), _body(body), _tiles(body.rendering.geometry, body.rendering.common) {
+        _vertices.program.spill = &body.tiling.spill;
+        _fragments.program.spill = &body.rendering.common.spill;
+    }
 
     void play();
 
@@ -107,7 +112,7 @@ void RenderInterpreter::play() {
     playPrograms(_record, [&] {
         if (!pass.skip) {
             runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::begin);
-            runOnTiles(_record, pass.background, _tiles);
+            runOnTiles(_record, pass, pass.background, _tiles);
         }
         StreamVisitor visitor;
         visitor.item = [&](const StreamItem& next) { item(next); };
@@ -118,7 +123,7 @@ void RenderInterpreter::play() {
         visitor.plays = true;
         followStream(StreamKind::render, _body.tiling.controlStream, visitor);
         if (!pass.skip) {
-            runOnTiles(_record, pass.endOfTile[0], _tiles);
+            runOnTiles(_record, pass, pass.endOfTile[0], _tiles);
             runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::end);
         }
     });
@@ -261,9 +266,9 @@ void playFastRender(RecordCheck& record, const ZarnFastRenderCommandRec& body) {
         if (body.controlStream != 0) {
             const auto program = readFastDraw(record, body);
             if (!program) throw LaunchFault();
-            runOnTiles(record, body.common.background, tiles);
+            runOnTiles(record, body.common, body.common.background, tiles);
             runOnTiles(record, *program, tiles);
-            runOnTiles(record, body.common.endOfTile[0], tiles);
+            runOnTiles(record, body.common, body.common.endOfTile[0], tiles);
         }
         runDepthStencil(record, body.common, tiles, &DepthStencilUnit::end);
     });

@@ -43,6 +43,7 @@ private:
     /// Answers where it goes on; 0 at the end.
     std::uint64_t runPiece(std::uint64_t start);
     void execute(StateLoadKind kind, std::uint64_t bits);
+    void checkSpill(const ProgramStart& program, bool computesConstants) const;
 
     /// `room`: of the program. `bytes`: of each register in memory, which may fill only the front
     /// of it.
@@ -83,6 +84,7 @@ private:
     const RegisterRoom _room;
     std::uint64_t _at = 0;  ///< address of the instruction
     std::optional<std::uint64_t> _code;
+    LoadShaderHeader _header;  ///< of that program
     std::array<std::uint32_t, temporaries> _temporaries{};
 };
 
@@ -97,6 +99,7 @@ std::uint64_t StateLoader::run(const ProgramStart& program) {
         next = runPiece(next);
     }
     if (!_code) _launch.fault(_at, "the state-load program starts no program");
+    checkSpill(program, next != 0);
     return *_code;
 }
 
@@ -114,8 +117,8 @@ std::uint64_t StateLoader::runPiece(std::uint64_t start) {
         if (kind == StateLoadKind::end) return 0;
         if (kind == StateLoadKind::branch) return read<BranchInstruction>(rest.data()).target();
         if (kind == StateLoadKind::program) {
-            const auto header = read<LoadShaderHeader>(rest.data());
-            _code = header.addressLow | std::uint64_t{header.addressHigh} << 16;
+            _header = read<LoadShaderHeader>(rest.data());
+            _code = _header.addressLow | std::uint64_t{_header.addressHigh} << 16;
         } else {
             execute(kind, bits);
         }
@@ -264,6 +267,23 @@ void StateLoader::execute(StateLoadKind kind, std::uint64_t bits) {
         case StateLoadKind::branch:
         case StateLoadKind::end:
             return;
+    }
+}
+
+/// The kernel sets memory aside for what registers have no room for, as the record says: for each
+/// thread that a core may hold, and for what the threads of a SIMD group have in common.
+void StateLoader::checkSpill(const ProgramStart& program, bool computesConstants) const {
+    constexpr std::uint64_t granulesOfCore = 6656, mostGranules = 32, mostGroups = 96;
+    const auto granules =
+        countOf(_header.temporaries.get<ProgramTemporaries::Granules>(), mostGranules);
+    const auto groups = std::min(granulesOfCore / granules / 32 * 2, mostGroups);
+    const auto sizeClass = _header.spill.get<ProgramSpill::SizeClass>();
+    if (sizeClass != 0 && program.spill->occupancy[sizeClass] <= groups) {
+        _launch.fault(program.stateLoad, "threads spill more than their record has room for");
+    }
+    // Who takes all registers for constants, and computes none, spills some.
+    if (program.codes.constantPhase == 0 && !computesConstants && program.spill->spillClass == 0) {
+        _launch.fault(program.stateLoad, "SIMD groups spill, and their record has no room for it");
     }
 }
 

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 
+#include "driver/hardware/kernel_records.h"
 #include "platform/gpu/record_check.h"
 #include "platform/gpu/stand_in.h"
 
@@ -18,9 +19,13 @@ struct ProgramNeeds {
     explicit ProgramNeeds(const Needs& needs)
         : uniforms(needs.template get<typename Needs::UniformRegisterCode>()),
           images(needs.template get<typename Needs::ImageCode>()),
-          samplers(needs.template get<typename Needs::SamplerCode>()) {}
+          samplers(needs.template get<typename Needs::SamplerCode>()) {
+        if constexpr (requires { typename Needs::ConstantPhaseCode; }) {
+            constantPhase = needs.template get<typename Needs::ConstantPhaseCode>();
+        }
+    }
 
-    std::uint64_t uniforms = 0, images = 0, samplers = 0;
+    std::uint64_t uniforms = 0, images = 0, samplers = 0, constantPhase = 1;
     friend bool operator==(const ProgramNeeds&, const ProgramNeeds&) = default;
 };
 
@@ -28,6 +33,8 @@ struct ProgramNeeds {
 struct ProgramStart {
     std::uint64_t stateLoad = 0;  ///< address
     ProgramNeeds codes;
+    /// What the kernel has set aside for programs of its kind, by the word of their record.
+    const Zarn::ZarnSpillDesc* spill = nullptr;
     /// Of commands of an indirect command buffer: address of the program that runs before, for what
     /// they take from their pass.
     std::uint64_t passProgram = 0;

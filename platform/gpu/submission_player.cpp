@@ -146,13 +146,13 @@ void playGeometry(RecordCheck& check, const GeometryEmulationRec& geometry) {
         if (read<ZarnStreamHardwareCommandRec>(command).skip) continue;
         const auto body =
             read<ZarnComputeCommandRec>(command + sizeof(ZarnStreamHardwareCommandRec));
-        playCompute(check, body.controlStream);
+        playCompute(check, body);
     }
 }
 
 /// Behind commands of blits, the GPU flushes what it must by itself.
 void runCompute(RecordCheck& check, const ZarnComputeCommandRec& body) {
-    playCompute(check, body.controlStream);
+    playCompute(check, body);
     if (check.hasCompressedTexels && !body.cacheFlush && !body.isBlit) {
         check.fault("texels of a compressed texture stay in caches");
     }

@@ -51,7 +51,10 @@ void describeProgram(const FunctionDescription& function, Table& program) {
         words += value.words;
     }
 
-    program.set(0, function.registers).set(1, 2 * buffers + words).set(14, function.spillBytes);
+    program.set(0, function.registers)
+        .set(1, 2 * buffers + words)
+        .set(14, function.spillBytes)
+        .set(31, function.spillBytes);  // of what its threads have in common
     program.list(2);
     load(program, loadBuffers, 2 * buffers);
     load(program, loadWords, words, 2 * buffers);

@@ -59,6 +59,8 @@ public:
     }
 
     void describe(Kind kind, std::optional<std::uint32_t> state, FunctionDescription description) {
+        // Compilers decide what spills, so here all do. The driver relies on this one not to.
+        if (kind != Kind::clearVisibilityVertex) description.spillBytes = 16;
         auto function = make<_TLQFunction>(std::move(description));
         std::lock_guard lock(_lock);
         _programs.push_back({kind, state, std::move(function)});

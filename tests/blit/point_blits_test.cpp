@@ -97,6 +97,9 @@ TEST_F(PointRecords, RenderNothing) {
     EXPECT_EQ(RecordText::of(body), R"(-- tiling
 controlStream @
 contextSwitchAreas @ @
+spill.driverPrograms @
+spill.spillClass 1
+spill.occupancy 0 61
 scratchBlock @
 scratchValid 1
 isBlit 1
@@ -106,6 +109,9 @@ background 18 @
 endOfTile a @ a @
 tileMemory 4
 contextSwitchArea @
+spill.driverPrograms @
+spill.spillClass 1
+spill.occupancy 0 61
 depthClear 3f800000
 stencilClear 100
 skip 1

@@ -513,7 +513,8 @@ protected:
         DirectLaunch launch;
         launch.header.set<LaunchHeader::UniformRegisterCode>(5)
             .set<LaunchHeader::ImageCode>(2)
-            .set<LaunchHeader::SamplerCode>(1);
+            .set<LaunchHeader::SamplerCode>(1)
+            .set<LaunchHeader::ConstantPhaseCode>(1);
         launch.program.set<LaunchProgram::Address>(address);
         for (int side = 0; side < 3; ++side) {
             launch.grid[side] = 1;
@@ -618,6 +619,12 @@ TEST_F(StateLoadPrograms, DamagedOnesAreFaults) {
                   encoder.finish();
               }),
               "#0 at 40: the code of a program is in no allocation");
+    EXPECT_EQ(
+        run([](Encoder& encoder, std::uint64_t code) {
+            encoder.patchLdshdr(4, code, 64, 32, false);
+            encoder.finish();
+        }),
+        formatted("#0 at %llx: threads spill more than their record has room for", wide(address)));
 }
 
 }  // namespace

@@ -68,7 +68,9 @@ protected:
         const platform::gpu::RecordSegment segment{0, 0, 0, uses, 0, 0};
         record.enter(segment);
         registers = {};
-        platform::gpu::playCompute(record, stream);
+        ZarnComputeCommandRec body{};
+        body.controlStream = stream;
+        platform::gpu::playCompute(record, body);
         EXPECT_EQ(result.faults, std::vector<std::string>{});
     }
     void use(GantrelTellanResource& resource) { _resources.push_back(resource.resourceID()); }

@@ -128,6 +128,9 @@ control c000
 fullAreaScissor 3c00000064
 visibilityControl 100000
 contextSwitchArea @
+spill.driverPrograms @
+spill.spillClass 1
+spill.occupancy 0 61
 depthClear 3f800000
 stencilClear 300
 counterSample ffffffff ffffffff ffffffff
@@ -154,6 +157,9 @@ controlStream @
 contextSwitchAreas @ @
 constantB8 3a0012006b0003
 constantC0 1
+spill.driverPrograms @
+spill.spillClass 1
+spill.occupancy 0 61
 scratchBlock @
 scratchValid 1
 kickControl 1c
@@ -164,6 +170,9 @@ endOfTile a @ a @
 control c000
 fullAreaScissor 3c00000064
 contextSwitchArea @
+spill.driverPrograms @
+spill.spillClass 1
+spill.occupancy 0 61
 skip 1
 counterSample ffffffff ffffffff ffffffff
 identification.lastBatch ffffffff
@@ -207,6 +216,9 @@ control c000
 fullAreaScissor 3c00000064
 visibilityControl 100000
 contextSwitchArea @
+spill.driverPrograms @
+spill.spillClass 1
+spill.occupancy 0 61
 depthClear 3f000000
 stencilClear 300
 partOfPass 1
@@ -242,6 +254,9 @@ control c000
 fullAreaScissor 3c00000064
 visibilityControl 100000
 contextSwitchArea @
+spill.driverPrograms @
+spill.spillClass 1
+spill.occupancy 0 61
 depthClear 3f000000
 stencilClear 300
 contentsLoaded 1
@@ -289,6 +304,9 @@ control c000
 fullAreaScissor 3c00000064
 visibilityControl 100000
 contextSwitchArea @
+spill.driverPrograms @
+spill.spillClass 1
+spill.occupancy 0 61
 depthClear 3f800000
 stencilClear 100
 counterSample ffffffff ffffffff ffffffff
@@ -573,6 +591,9 @@ TEST_F(Records, OfCopies) {
     EXPECT_EQ(text(), R"(controlStream @
 contextSwitchArea @
 streamEnd @
+spill.driverPrograms @
+spill.spillClass 1
+spill.occupancy 0 61
 isBlit 1
 counterSample ffffffff ffffffff ffffffff
 identification.lastBatch ffffffff

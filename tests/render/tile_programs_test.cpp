@@ -190,7 +190,7 @@ TEST(TileProgramsThreads, FindOneProgramAndKeepItWhileItIsPruned) {
             for (int i = 0; i < 50; ++i) {
                 const auto program = programs.find(general, general).whole;
                 programs.pruneEndsOfTile();
-                EXPECT_EQ(program->words(0x1000).program.raw(), 0x1004u);
+                EXPECT_EQ(program->words(0x1000).program.raw(), 0x1000u);
             }
         });
     }

@@ -123,7 +123,7 @@ private:
     template <class Record>
     void spill(const Record& record) {
         ADD(spill.driverPrograms), ADD(spill.spillClass), ADD(spill.preemptionSaveClass);
-        ADD(spill.preemptionThreadgroups), ADD(spill.simdGroupLimit);
+        ADD(spill.preemptionThreadgroups), ADD(spill.simdGroupLimit), ADD(spill.occupancy);
     }
     /// Encoders have another number in every run.
     template <class Record>
