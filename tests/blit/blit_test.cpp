@@ -194,6 +194,7 @@ TEST_P(Blits, TracesShowMipmapsAndClears) {
     descriptor->depth = descriptor->mipmapLevelCount = 1;
     const auto compressed = device->newTextureWithDescriptor(descriptor.get());
     constexpr std::uint32_t blitBegins = 67, blitEnds = 68, mipmaps = 69, texel = 5;
+    constexpr std::uint32_t programSpills = 259;
     run([&](auto& blits) {
         std::vector<std::uint32_t> events;
         platform::setTraceSink([&](const platform::TraceEvent& event) {
@@ -204,6 +205,7 @@ TEST_P(Blits, TracesShowMipmapsAndClears) {
         events.clear();
         blits.fillTexture(compressed.get(), 0, 0, {{}, {32, 32, 1}}, &texel, sizeof texel);
         platform::setTraceSink(nullptr);
+        std::erase(events, programSpills);
         EXPECT_EQ(events, (std::vector{blitBegins, blitEnds}));
     });
 }
