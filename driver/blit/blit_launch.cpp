@@ -93,11 +93,18 @@ TexelThreads::TexelThreads(const Texture& destination, const BlitRegion& region)
 }
 
 /// Of programs with many registers, narrower groups still hold whole blocks, if these are not too
-/// large for any.
-ComputeSize TexelThreads::groupOf(std::uint32_t mostThreads) const {
-    const auto columns = mostThreads / groupSide < block.y ? block.x : groupSide;
+/// large for any. Textures may be rewritten in place, where nobody else may read a block by then.
+ComputeSize TexelThreads::groupOf(std::uint32_t mostThreads,
+                                  std::initializer_list<BlitImage> images) const {
+    ComputeSize whole{1, 1, 1};
+    for (const auto& image : images) {
+        if (!image) continue;
+        const auto own = blockOf(*image.texture);
+        whole = {std::max(whole.x, own.x), std::max(whole.y, own.y), 1};
+    }
+    const auto columns = mostThreads / groupSide < whole.y ? whole.x : groupSide;
     auto rows = std::clamp(mostThreads / columns, 1u, groupSide);
-    if (rows > block.y) rows -= rows % block.y;
+    if (rows > whole.y) rows -= rows % whole.y;
     return {std::min(grid.x, columns), std::min(grid.y, rows), 1};
 }
 

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <initializer_list>
 #include <span>
 
 #include "driver/blit/blit_commands.h"
@@ -54,8 +55,10 @@ struct TexelThreads {
     TexelThreads(std::uint32_t width, std::uint32_t height) : grid{width, height, 1} {}
     TexelThreads(const Texture& destination, const BlitRegion& region);
 
-    /// For a program that may have so many threads in a threadgroup.
-    ComputeSize groupOf(std::uint32_t mostThreads) const;
+    /// For a program that may have so many threads in a threadgroup. `images`: that it reads or
+    /// writes in whole blocks.
+    ComputeSize groupOf(std::uint32_t mostThreads,
+                        std::initializer_list<BlitImage> images = {}) const;
 
     ComputeSize grid;
     ComputeSize block{1, 1, 1};

@@ -396,7 +396,8 @@ void BlitDispatchContext::launch(const Blit& blit) {
     tables.setTexture(BlitTextureSlots::destination, destination);
     const auto& pipeline =
         _common.device.driverPipelines->hardwareBlit(keyOf(program, *destination.texture));
-    tables.setThreads(threads.grid, threads.groupOf(pipeline.variant->maximumThreads));
+    tables.setThreads(threads.grid,
+                      threads.groupOf(pipeline.variant->maximumThreads, {destination, source}));
     launch(pipeline, tables);
 }
 

@@ -136,7 +136,7 @@ void QSLBlitDispatchContext::launch(const Blit& blit) {
         : source ? UberBlit::textureToTexture
                  : kernelForTexels(rows.format.kernelCode, destination->params.pixelFormat));
     const TexelThreads threads(*destination.texture, region);
-    const auto group = threads.groupOf(kernel.variant->maximumThreads);
+    const auto group = threads.groupOf(kernel.variant->maximumThreads, {destination, source});
     const ComputeSize image{roundUp(group.x, threads.block.x), roundUp(group.y, threads.block.y),
                             1};
     TextureBlitArguments record{.x = region.destinationX,

@@ -283,6 +283,17 @@ std::uint32_t GpuImage::footprintOfSurface() const {
     return footprint <= 3 ? std::uint32_t(possibleFootprint(_texture.pixelFormat, footprint)) : 0;
 }
 
+bool GpuImage::isCutInPlace(const GpuImage& written, const TLQSize& threadgroup) const {
+    const auto block = macroblockOf(_texture);
+    const auto cuts = [](std::uint64_t threads, std::uint32_t size, std::uint32_t unit) {
+        return threads < size && threads % unit != 0;
+    };
+    return _level < _texture.compressedLevelCount && _level == written._level &&
+           _address == written._address &&
+           (cuts(threadgroup.width, width(), block.width) ||
+            cuts(threadgroup.height, height(), block.height));
+}
+
 void GpuImage::measureTiles(const Words& words) {
     // Where the channels lie in a texel does not matter to tiles, which know one order only.
     _texture.pixelFormat = findFormat(_format->code, _format->type)->pixelFormat;

@@ -53,6 +53,9 @@ public:
     std::uint32_t width() const { return side(_texture.width); }  ///< of the level
     std::uint32_t height() const { return side(_texture.height); }
     std::uint32_t depth() const { return side(_depth); }  ///< 1 unless it is a volume
+    /// Whether threadgroups of this size have a part of a macroblock each, while the same launch
+    /// writes other texels over it.
+    bool isCutInPlace(const GpuImage& written, const TLQSize& threadgroup) const;
 
 private:
     struct Words;

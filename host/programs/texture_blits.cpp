@@ -97,6 +97,13 @@ void readScaled(const Launch& launch, const ImageState& source, std::uint32_t fi
                               texels.bytes.data(), texels.rowBytes);
 }
 
+/// Threadgroups run side by side on a GPU.
+void checkThreadgroups(const Launch& launch, const GpuImage& source, const GpuImage& destination) {
+    if (source.isCutInPlace(destination, launch.threadsPerThreadgroup)) {
+        launch.fault(0, "threadgroups write over what others still read");
+    }
+}
+
 // ---- Kernels
 
 void textureToTexture(Launch& launch) {
@@ -108,6 +115,7 @@ void textureToTexture(Launch& launch) {
     if (!record.isScaled && source.texelBytes() != destination.texelBytes()) {
         launch.fault(0, "texels of different sizes cannot be copied");
     }
+    checkThreadgroups(launch, source, destination);
     const auto move = [&](Texels& texels, std::uint32_t first) {
         if (record.isScaled) {
             readScaled(launch, launch.imageStates[record.sourceIsVolume], first, record.slice,
@@ -244,6 +252,7 @@ void blitTextures(Launch& launch) {
     if (readState[1]) source.emplace(GpuImage::read(launch, readState));
     if (writtenState[1]) destination.emplace(GpuImage::written(launch, writtenState));
     if (!source && !destination) launch.fault(0, "a blit of textures has none");
+    if (source && destination) checkThreadgroups(launch, *source, *destination);
     const auto texelBytes = (destination ? *destination : *source).texelBytes();
     const auto program = BlitComputeWord::fromRaw(launch.keyState);
     if (texelBytesOf(launch, program.get<BlitComputeWord::Format>()) != texelBytes) {

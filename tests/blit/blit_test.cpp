@@ -1086,7 +1086,10 @@ protected:
 private:
     static std::optional<TLQBinaryRequestReply> answer(const platform::CompileRequest& request) {
         constexpr std::uint32_t mostThreads = 384;
-        if (request.kind != _CorvicStreamToken::uberBlit) return std::nullopt;
+        if (request.kind != _CorvicStreamToken::uberBlit &&
+            request.kind != _CorvicStreamToken::blitCompute) {
+            return std::nullopt;
+        }
         TLQBinaryRequestReply reply;
         reply.image = platform::driverProgramImage(request.kind, request.words, mostThreads);
         return reply;
@@ -1114,6 +1117,7 @@ TEST_P(NarrowBlits, CopyAllTexels) {
         run([&](auto& encoder) {
             encoder.copyFromBuffer(from.get(), 0, row, 0, all, first.get(), 0, 0, {});
             encoder.copyFromTexture(first.get(), 0, 0, {}, all, second.get(), 0, 0, {});
+            encoder.optimizeContentsForCPUAccess(second.get());
             encoder.copyFromTexture(second.get(), 0, 0, {}, all, to.get(), 0, row, 0);
         });
         EXPECT_EQ(contentOf(to), contentOf(from));
@@ -1178,8 +1182,7 @@ TEST_P(Blits, BuffersTakeTheFirstPlaneOfVideo) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Encoders, Blits, allWays, nameOf);
-INSTANTIATE_TEST_SUITE_P(Encoders, NarrowBlits, testing::Values(Way::kernels, Way::version4),
-                         nameOf);
+INSTANTIATE_TEST_SUITE_P(Encoders, NarrowBlits, allWays, nameOf);
 INSTANTIATE_TEST_SUITE_P(Encoders, JoinedBlits, testing::Values(Way::commands, Way::kernels),
                          nameOf);
 
