@@ -84,7 +84,10 @@ private:
     void dispatchCoalescedSparseTextureShaderBatch();
     void copyHeaders(const SparseHeaderCopy& copy);
     void mapToHeap(const SparseTextureRequest& request);
-    void launchMapping(SparseProgram program, Tables& tables, std::uint32_t extraMemory = 0);
+    /// Memory of each threadgroup, beside what the program declares: `workMemory` counts as its
+    /// own, `extraMemory` lies behind.
+    void launchMapping(SparseProgram program, Tables& tables, std::uint32_t workMemory = 0,
+                       std::uint32_t extraMemory = 0);
     void makeRoom() override { beginComputePassIfNeeded(); }
     void use(GantrelTellanResource& resource, std::uint32_t usage) override;
     void useSamples(GantrelTellanResource& samples) override;

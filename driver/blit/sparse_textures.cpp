@@ -122,9 +122,9 @@ void BlitDispatchContext::dispatchCoalescedSparseTextureShaderBatch() {
 }
 
 void BlitDispatchContext::launchMapping(SparseProgram program, Tables& tables,
-                                        std::uint32_t extraMemory) {
+                                        std::uint32_t workMemory, std::uint32_t extraMemory) {
     const auto& pipeline = _common.device.driverPipelines->sparseTextures(program);
-    launch(pipeline, tables, pipeline.variant->staticThreadgroupMemory, extraMemory);
+    launch(pipeline, tables, pipeline.variant->staticThreadgroupMemory + workMemory, extraMemory);
     barrier();
     _body->sparseKernels = 1;
 }
@@ -142,7 +142,7 @@ void BlitDispatchContext::mapToHeap(const SparseTextureRequest& request) {
     const ComputeSize all{record.columns, record.rows, 1}, group{groupSide, groupSide, 1};
     tables.setThreads(overlaps ? group : all,
                       {std::min(all.x, groupSide), std::min(all.y, groupSide), 1});
-    launchMapping(SparseProgram::mapToHeap, tables,
+    launchMapping(SparseProgram::mapToHeap, tables, 0,
                   overlaps ? groupSide * groupSide * sizeof(SparsePageEntry) : 0);
     _hasMapped = true;
 }
