@@ -46,7 +46,7 @@ void ZarnFenworFamilyBlitContext::deferredEndEncoding() {
     if (encodingLegacyBlit) {
         _hardwareBlits->commit(label());
     } else {
-        _context->endComputePass(label(), samples);
+        _context->endComputePass(label());
     }
     _hardwareBlits.reset();
     _kernels.reset();
@@ -102,9 +102,7 @@ void ZarnFenworFamilyBlitContext::switchContextIfNeeded(bool useKernels) {
         _hardwareBlits->endPreviousBlitCommand({}, false);
         _context->beginComputePass();
     } else {
-        _context->endComputePass({}, samples, false);
-        // Without a dispatch there is no record, and nobody has taken the sample.
-        if (_context->hasDispatched()) samples.startOfEncoderSampleIndex = TLQCounterDontSample;
+        _context->endComputePass({}, false);
         _kernels->forgetBlits();
         _hardwareBlits->beginComputePassIfNeeded();
     }

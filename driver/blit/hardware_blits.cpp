@@ -93,7 +93,6 @@ void BlitDispatchContext::endComputePass() {
     _usesSparseTextures = _hasMapped = false;
     if (_isEmpty) barrier();
     finishComputeCommand(_common, *_body, poolComputeStream, _spill, _samples);
-    _samples.startOfEncoderSampleIndex = TLQCounterDontSample;
     _body = nullptr;
     _tracker.clear();
 }
@@ -109,12 +108,10 @@ void BlitDispatchContext::takeSamples() {
     endPreviousBlitCommand({}, false);
 }
 
-/// An encoder that has joined since may want a sample of the end. That of the beginning is taken
-/// once.
+/// An encoder that has joined since may want a sample of the end.
 void BlitDispatchContext::sampleDraws() {
     auto& record = _common.record.header();
     const auto sample = takeCounterSample(_common, _samples);
-    _samples.startOfEncoderSampleIndex = TLQCounterDontSample;
     if (record.type == CommandType::fastRender) {
         reinterpret_cast<ZarnFastRenderCommandRec*>(&record + 1)->common.counterSample = sample;
     } else {

@@ -86,20 +86,22 @@ void ComputeContext::nameEncoder(std::uint64_t identifier) {
 
 // ---- The pass
 
-CounterSample takeCounterSample(ContextCommon& common, const TLQSampleBufferAttachment& samples) {
+CounterSample takeCounterSample(ContextCommon& common, TLQSampleBufferAttachment& samples) {
     constexpr auto none = CounterSample::none;
     if (!isSampled(samples)) return {none, none, none};
     auto* const buffer = static_cast<ZarnTLQCounterSampleBuffer*>(samples.sampleBuffer.get());
     GantrelResourceListAddResource(common.storage.resourceList, buffer->buffer()->_res,
                                    resourceUsageTimestamps);
     common.keep(buffer);
-    return {buffer->buffer()->resourceID(), samples.startOfEncoderSampleIndex,
-            samples.endOfEncoderSampleIndex};
+    const CounterSample taken{buffer->buffer()->resourceID(), samples.startOfEncoderSampleIndex,
+                              samples.endOfEncoderSampleIndex};
+    if (!common.record.header().skip) samples.startOfEncoderSampleIndex = TLQCounterDontSample;
+    return taken;
 }
 
 void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
                           eZarnDataBufferPools stream, SpillInfoGen2& spill,
-                          const TLQSampleBufferAttachment& samples) {
+                          TLQSampleBufferAttachment& samples) {
     body.streamEnd = common.buffers.reserveStream(stream, sizeof(ComputeEnd)).gpu;
     common.buffers.writeStream(stream, ComputeEnd{});
     body.identification = common.identification;
@@ -139,8 +141,9 @@ void ComputeContext::markTreeBuilder() {
     _body->sparseKernels = _body->buildsTrees = 1;
 }
 
-void ComputeContext::endComputePass(const std::string& label,
-                                    const TLQSampleBufferAttachment& samples, bool isLast) {
+void ComputeContext::endComputePass(const std::string& label, bool isLast) {
+    TLQSampleBufferAttachment none;
+    auto& samples = _samples ? *_samples : none;
     if (_guestBody && !isLast) traceEnd();
     substreams.endRegion();
     indirectExecution.close();
@@ -180,8 +183,7 @@ void ComputeContext::suspendComputePass() {
     GantrelResourceListAddResource(common.storage.resourceList, _suspendedStream->_res,
                                    resourceUsageReadWrite);
     traceEnd();
-    endComputePass({}, _samples ? *_samples : TLQSampleBufferAttachment(), false);
-    if (_samples && _dispatched) _samples->startOfEncoderSampleIndex = TLQCounterDontSample;
+    endComputePass({}, false);
 }
 
 void ComputeContext::resumeComputePass() {

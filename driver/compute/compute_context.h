@@ -37,13 +37,14 @@ class ComputePipeline;
 class SampledPrograms;
 struct ThreadgroupLimits;
 
-/// What a record of the encoder samples, where the application wants it.
-CounterSample takeCounterSample(ContextCommon& common, const TLQSampleBufferAttachment& samples);
+/// What the open record samples, where the application wants it. The beginning of an encoder is
+/// that of its first record which runs.
+CounterSample takeCounterSample(ContextCommon& common, TLQSampleBufferAttachment& samples);
 /// Ends the stream of a compute record and enters whom it belongs to and what it needs. `samples`:
 /// of its beginning and end.
 void finishComputeCommand(ContextCommon& common, ZarnComputeCommandRec& body,
                           eZarnDataBufferPools stream, SpillInfoGen2& spill,
-                          const TLQSampleBufferAttachment& samples);
+                          TLQSampleBufferAttachment& samples);
 
 class ComputeContext {
 public:
@@ -67,10 +68,8 @@ public:
     // ---- The pass
 
     void beginComputePass();
-    /// `samples`: of the pass's beginning and end. `isLast`: the encoder does not go on in another
-    /// record.
-    void endComputePass(const std::string& label, const TLQSampleBufferAttachment& samples,
-                        bool isLast = true);
+    /// `isLast`: the encoder does not go on in another record.
+    void endComputePass(const std::string& label, bool isLast = true);
     /// Goes on in a new record, which cannot run out of resources so soon.
     void restartComputePass() {
         suspendComputePass();

@@ -77,7 +77,7 @@ void ZarnFenworFamilyComputeContext::endEncoding() {
 
 void ZarnFenworFamilyComputeContext::deferredEndEncoding() {
     if (!_impl) return;
-    _impl->endComputePass(label(), samples);
+    _impl->endComputePass(label());
     _impl.reset();
 }
 

@@ -39,7 +39,7 @@ void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
     const auto later = _impl->common.barriers.immediateFrontFacing;
     if (hasBlits()) _impl->takePartAs(WorkStage::blit);
     _impl->endEncoder();
-    _impl->endComputePass(label(), {});
+    _impl->endComputePass(label());
     _blits.reset();
     _hardwareBlits.reset();
     _impl.reset();

@@ -108,7 +108,7 @@ void GeometryContext::endRecord(bool waitsForQueue, bool isSplit) {
         store(_table.cpu + offsetof(MeshDrawTable, count), _drawCount);
     }
     if (waitsForQueue) _setUp.synchronise(synchronise::barrierAllStages);
-    for (auto* const stage : {&_setUp, &object, &mesh}) stage->endComputePass({}, {}, !isSplit);
+    for (auto* const stage : {&_setUp, &object, &mesh}) stage->endComputePass({}, !isSplit);
     if (_drawCount != 0) enterCommands();
 }
 

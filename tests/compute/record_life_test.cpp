@@ -95,6 +95,31 @@ TEST_F(RecordLife, PartsOfAPassStayInOrder) {
     }
 }
 
+/// It is that of the first record which runs, if only to wait.
+TEST_F(RecordLife, TheBeginningIsSampledOnce) {
+    const auto samples = device->newCounterSampleBufferWithLength(16, "samples");
+    const auto fence = device->newFence();
+    for (const bool waits : {false, true}) {
+        const auto commands = queue->commandBuffer();
+        const auto encoder = commands->computeCommandEncoder();
+        encoder->setTLQCounterSampleLocationWithBuffer(samples.get(), 0, 1);
+        if (waits) encoder->waitForFence(fence.get());
+        encoder->insertSplit();
+        encoder->setComputePipelineState(kernel({.name = "blur"}).get());
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        encoder->endEncoding();
+        commands->commitEncoder();
+        const auto& storage = *commands->commandBufferStorage();
+        ASSERT_EQ(storage.segments.size(), 2u);
+        ZarnComputeCommandRec second;
+        std::memcpy(&second,
+                    storage.kernelCommands.data() + storage.segments[1].start + encoderRecordFront,
+                    sizeof second);
+        EXPECT_EQ(second.counterSample.start, waits ? CounterSample::none : 0u);
+        EXPECT_EQ(second.counterSample.end, 1u);
+    }
+}
+
 /// Indirect command buffers name programs that no encoder has seen.
 TEST_F(RecordLife, ProgramsOfIndirectCommandBuffersAreAlwaysThere) {
     const auto blur = kernel({.name = "blur"});
@@ -190,8 +215,8 @@ TEST_F(RecordLife, ContextsShareARecord) {
     EXPECT_FALSE(second.makeRoom(1));
     EXPECT_FALSE(first.lacksRoom());
     EXPECT_TRUE(second.lacksRoom());
-    for (auto* const context : {&first, &second}) context->endComputePass({}, {});
-    owner.endComputePass({}, {});
+    for (auto* const context : {&first, &second}) context->endComputePass({});
+    owner.endComputePass({});
     EXPECT_EQ(records().size(), 1u);
     for (const auto& body : bodies) {  // nobody wrote in between
         EXPECT_EQ(body.streamEnd - body.controlStream,
