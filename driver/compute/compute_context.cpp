@@ -198,7 +198,7 @@ void ComputeContext::resumeComputePass() {
     }
     for (const auto* const used : {&_declared, &_task}) {
         used->useAgain(common);
-        used->each([this](const auto& resource, std::uint32_t usage) { track(resource, usage); });
+        used->each([this](auto& resource, std::uint32_t usage) { track(resource, usage); });
     }
 }
 
@@ -329,7 +329,7 @@ LaunchSize ComputeContext::withChosenShape(const LaunchSize& size) {
 void ComputeContext::useBindings(const ArgumentUses& arguments) {
     const bool hasTable = _table.compressedTextures != nullptr;
     bindings.use(common, arguments, !hasTable,
-                 [this](const auto& resource, std::uint32_t usage) { track(resource, usage); });
+                 [this](auto& resource, std::uint32_t usage) { track(resource, usage); });
 }
 
 void ComputeContext::dispatch(const LaunchSize& size) {
@@ -699,6 +699,16 @@ void ComputeContext::addTimestamp(TimestampPlace place, const ZarnTimestampEntry
 
 // ---- Residency
 
+/// Who uses a heap uses all of it, so textures count with the pages that they have of one.
+void ComputeContext::track(GantrelTellanResource& resource, std::uint32_t usage) {
+    if (!_concurrent) return;
+    const auto add = [&](const GantrelTellanResource& needed) {
+        _tracker.addResource(needed.resourceID(), usage);
+    };
+    const auto kind = resource._res.lengthWord.get<GantrelResourceLength::Kind>();
+    kind == GantrelResourceKindTexture ? resource.enumResources(add) : add(resource);
+}
+
 void ComputeContext::useResource(GantrelTellanResource& resource, std::uint32_t usage) {
     common.useResourceCommon(resource, usage, usage);
     track(resource, usage);
@@ -713,7 +723,7 @@ void ComputeContext::declareResource(GantrelTellanResource& resource, std::uint3
 void ComputeContext::declareHeap(_TLQAllocation& heap) {
     makeRoom(ContextCommon::partsOfAResource);
     _declared.useHeap(common, heap, resourceUsageRead);
-    heap.enumResources([this](const auto& resource) { track(resource, resourceUsageRead); });
+    heap.enumResources([this](auto& resource) { track(resource, resourceUsageRead); });
 }
 
 /// Its members are resident, and no more: the kernel does not order records by them either, so that

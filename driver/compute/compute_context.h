@@ -263,9 +263,7 @@ private:
     void useBindings(const ArgumentUses& arguments);
     void provideForSpills(const ComputePipeline& pipeline, std::uint32_t threads);
     /// Encoders that go on in the same pass wait for each other where that is needed.
-    void track(const GantrelTellanResource& resource, std::uint32_t usage) {
-        if (_concurrent) _tracker.addResource(resource.resourceID(), usage);
-    }
+    void track(GantrelTellanResource& resource, std::uint32_t usage);
     void traceEnd() const {
         const auto& list = *common.storage.resourceList;
         trace(EncoderEvent::ends, list.entries().size(), list.room());

@@ -30,7 +30,7 @@ public:
         for (const auto& [resource, usage, groupUsage] : _resources) visit(*resource, usage);
         for (const auto& heap : _heaps) {
             heap.object->enumResources(
-                [&](const GantrelTellanResource& resource) { visit(resource, heap.usage); });
+                [&](GantrelTellanResource& resource) { visit(resource, heap.usage); });
         }
     }
 

@@ -257,21 +257,37 @@ TEST_F(Dispatch, JoinedEncodersWaitForWrites) {
 
 /// A heap stands for everything in it.
 TEST_F(Dispatch, JoinedEncodersWaitForMemoryOfHeaps) {
-    const auto write = kernel({.name = "write", .buffers = {0}});
+    const auto write =
+        kernel({.name = "write", .buffers = {0}, .textures = {0}, .writtenTextures = {0}});
     const auto look = kernel({.name = "look"});
-    TLQHeapDescriptor descriptor;
-    descriptor.size = 1 << 20;
-    const auto heap = device->newHeapWithDescriptor(&descriptor);
-    const auto data = heap->newBufferWithLength(4096, heap->resourceOptions());
-    for (const bool writes : {true, false, false, true}) {
-        const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
-        encoder->setComputePipelineState(writes ? write.get() : look.get());
-        writes ? encoder->setBuffer(data.get(), 0, 0) : encoder->useHeap(heap.get());
-        encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
-        encoder->endEncoding();
+    for (const auto type : {TLQHeapTypeAutomatic, TLQHeapTypeSparse}) {
+        TLQHeapDescriptor descriptor;
+        descriptor.size = 1 << 20;
+        descriptor.type = type;
+        descriptor.sparsePageSize = TLQSparsePageSize16;
+        const auto heap = device->newHeapWithDescriptor(&descriptor);
+        TLQTextureDescriptor image;
+        image.pixelFormat = TLQPixelFormatRGBA8;
+        image.resourceOptions = heap->resourceOptions();
+        const bool hasPages = type == TLQHeapTypeSparse;  // and no buffers
+        const auto texture = hasPages ? heap->newTextureWithDescriptor(&image) : nullptr;
+        const auto data =
+            hasPages ? nullptr : heap->newBufferWithLength(4096, heap->resourceOptions());
+        const auto commands = queue->commandBuffer();
+        for (const bool writes : {true, false, false, true}) {
+            const auto encoder =
+                commands->computeCommandEncoderWithDispatchType(TLQDispatchTypeConcurrent);
+            encoder->setComputePipelineState(writes ? write.get() : look.get());
+            encoder->setTexture(texture.get(), 0);
+            encoder->setBuffer(data.get(), 0, 0);
+            if (!writes) encoder->useHeap(heap.get());
+            encoder->dispatchThreads({64, 1, 1}, {32, 1, 1});
+            encoder->endEncoding();
+        }
+        const std::string one = "launch grid 64x1x1 group 32x1x1\n";
+        EXPECT_EQ(stream(*commands),
+                  one + "barrier\n" + one + "barrier\n" + one + "barrier\n" + one + "end\n");
     }
-    const std::string one = "launch grid 64x1x1 group 32x1x1\n";
-    EXPECT_EQ(stream(), one + "barrier\n" + one + "barrier\n" + one + "barrier\n" + one + "end\n");
 }
 
 /// Whatever the driver runs in between, the application's dispatches find what was bound to them.
