@@ -30,6 +30,13 @@ std::uint32_t recordUsage(std::uint64_t usage) {
     return usage & any ? +Zarn::resourceUsageRead : 0;
 }
 
+/// What barriers find in the encoder's record beside dispatches.
+std::uint32_t purposeOf(const TLQComputePassDescriptor* pass) {
+    return pass && pass->usedForRaytracingEmulation
+               ? std::uint32_t(Zarn::WorkStage::accelerationStructure)
+               : 0;
+}
+
 }  // namespace
 
 // ---- Its life
@@ -49,12 +56,9 @@ bool ZarnFenworFamilyComputeContext::initWithCommandBuffer(
             .sampled = _sampled.get(),
             .samples = &samples});
     _impl->common.barriers.countAs(TLQ4StagesDispatch);
+    _impl->common.barriers.workKindA |= purposeOf(config.passDescriptor);
     if (config.passDescriptor) {
         samples = Zarn::samplesOfEncoder(config.passDescriptor->sampleBufferAttachments);
-        if (config.passDescriptor->usedForRaytracingEmulation) {
-            _impl->common.barriers.workKindA |=
-                std::uint32_t(Zarn::WorkStage::accelerationStructure);
-        }
     }
     _impl->beginComputePass();
     return true;
@@ -92,6 +96,7 @@ void ZarnFenworFamilyComputeContext::reInitWithCommandBuffer(
     ComputeEncoder::initWithCommandBuffer(commandBuffer);
     setLabel({});
     forgetPipeline();
+    _impl->common.barriers.workKindA |= purposeOf(config.passDescriptor);
     if (commandBuffer->reportsEncoders()) _impl->markEndOfEncoder(globalTraceObjectID());
     _impl->beginNextEncoder(config.dispatchType == TLQDispatchTypeConcurrent,
                             globalTraceObjectID());

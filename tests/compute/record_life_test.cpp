@@ -120,6 +120,22 @@ TEST_F(RecordLife, TheBeginningIsSampledOnce) {
     }
 }
 
+/// Barriers look for what builds acceleration structures, also where it shares a record.
+TEST_F(RecordLife, JoinedEncodersKeepTheirPurpose) {
+    const auto builds = platform::make<TLQComputePassDescriptor>();
+    builds->usedForRaytracingEmulation = true;
+    const auto other = platform::make<TLQComputePassDescriptor>();
+    for (auto* const pass : {other.get(), builds.get()}) {
+        const auto encoder = buffer->computeCommandEncoderWithDescriptor(pass);
+        encoder->setComputePipelineState(kernel({.name = "blur"}).get());
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        encoder->endEncoding();
+    }
+    const auto parts = records();
+    ASSERT_EQ(parts.size(), 1u);
+    EXPECT_TRUE(parts[0].header.workKindA & std::uint32_t(WorkStage::accelerationStructure));
+}
+
 /// Indirect command buffers name programs that no encoder has seen.
 TEST_F(RecordLife, ProgramsOfIndirectCommandBuffersAreAlwaysThere) {
     const auto blur = kernel({.name = "blur"});
