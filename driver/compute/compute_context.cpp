@@ -339,7 +339,10 @@ void ComputeContext::dispatch(const LaunchSize& size) {
                         size.resource ? size.resource : recordsResource());
     bindings.setAddress(ComputeSlot::threads, places.threads, recordsResource());
     bindDeviceTables();
-    if (variant.readsWholeDispatch()) bindWholeDispatch();
+    if (variant.readsWholeDispatch()) {
+        bindings.setAddress(ComputeSlot::wholeDispatch, describeWhole(bindings.driver),
+                            recordsResource());
+    }
     if (!_programIsResident) common.useProgram(*_pipeline);
     _programIsResident = true;
     useBindings(variant.arguments);
@@ -356,6 +359,18 @@ void ComputeContext::dispatch(const LaunchSize& size) {
 
 // ---- Programs of the driver
 
+namespace {
+
+/// What functions that are linked to the program look up. Its pipeline uses their memory.
+void bindLinkTables(const ComputePipeline& pipeline, ComputeDriverArgumentTable& table) {
+    if (!pipeline.variant->usesLinkTables()) return;
+    const auto linked = pipeline.linked.indirectWords();
+    table.buffers[ComputeSlot::linkTable - firstDriverSlot] = linked.words[0];
+    table.buffers[ComputeSlot::constructorTable - firstDriverSlot] = linked.words[1];
+}
+
+}  // namespace
+
 ComputeDriverArgumentTable ComputeContext::tableOf(const DriverLaunch& launch) {
     common.useProgram(launch.kernel);
     bindDeviceTables();
@@ -370,6 +385,10 @@ ComputeDriverArgumentTable ComputeContext::tableOf(const DriverLaunch& launch) {
         const auto& divisors = common.device.driverPipelines->divisionTable();
         common.useDriverMemory(*divisors.resource());
         bind(ComputeSlot::divisionTable, divisors.gpuAddress());
+    }
+    bindLinkTables(launch.kernel, table);
+    if (launch.kernel.variant->readsWholeDispatch()) {
+        bind(ComputeSlot::wholeDispatch, describeWhole(table));
     }
     // Some programs have an argument of their own in that slot.
     for (const auto& [slot, address] : launch.driverBuffers) bind(slot, address);
@@ -522,11 +541,14 @@ void ComputeContext::bindDeviceTables() {
         bindRecord(ComputeSlot::stageInRegion, bindings.driver.stageInRegion);
 }
 
-void ComputeContext::bindWholeDispatch() {
-    const std::uint64_t record[] = {
-        bindings.address(ComputeSlot::tools), bindings.address(ComputeSlot::dispatch),
-        bindings.address(ComputeSlot::threads), bindings.address(ComputeSlot::stageInRegion)};
-    bindRecord(ComputeSlot::wholeDispatch, record);
+/// Answers the address of a record of all that the table says of its dispatch.
+std::uint64_t ComputeContext::describeWhole(const ComputeDriverArgumentTable& table) {
+    const auto at = [&](std::uint32_t slot) { return table.buffers[slot - firstDriverSlot]; };
+    const std::uint64_t record[] = {at(ComputeSlot::tools), at(ComputeSlot::dispatch),
+                                    at(ComputeSlot::threads), at(ComputeSlot::stageInRegion)};
+    const auto room = allocateDataBuffer(sizeof record);
+    std::memcpy(room.cpu, record, sizeof record);
+    return room.gpu;
 }
 
 void ComputeContext::performEnqueueKernel(const Work& work, const LaunchSize& size) {
@@ -543,16 +565,10 @@ void ComputeContext::enqueueSampledKernel(const Work& work, const LaunchSize& si
         common.commandBuffer.sharedPrograms.push_back(copy);
         common.useProgram(*copy);
         auto table = work.driver;
-        const auto bind = [&](std::uint32_t slot, std::uint64_t address) {
-            table.buffers[slot - firstDriverSlot] = address;
-        };
-        if (copy->variant->usesLinkTables()) {
-            const auto linked = copy->linked.indirectWords();
-            bind(ComputeSlot::linkTable, linked.words[0]);
-            bind(ComputeSlot::constructorTable, linked.words[1]);
-        }
+        bindLinkTables(*copy, table);
         if (copy->tableCopies) {
-            bind(ComputeSlot::visibleFunctionTables, copy->tableCopies->use(common));
+            table.buffers[ComputeSlot::visibleFunctionTables - firstDriverSlot] =
+                copy->tableCopies->use(common);
         }
         enqueueKernel({*copy, table, tablesOf(table, work.tables.sources), work.compressedTextures,
                        work.stage},

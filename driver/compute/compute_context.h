@@ -246,7 +246,6 @@ private:
     }
     bool choosesShapeOnGPU() const;
     LaunchSize withChosenShape(const LaunchSize& size);
-    void bindWholeDispatch();
     void performEnqueueKernel(const Work& work, const LaunchSize& size);
     void enqueueSampledKernel(const Work& work, const LaunchSize& size);
     void captureProgram(const ComputePipeline& pipeline, const char* ownName);
@@ -259,6 +258,7 @@ private:
     std::uint32_t limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory);
     /// Tells the program how large the launch is.
     SizeAddresses describe(ComputeDriverArgumentTable& table, const LaunchSize& size);
+    std::uint64_t describeWhole(const ComputeDriverArgumentTable& table);
     ComputeDriverArgumentTable tableOf(const DriverLaunch& launch);
     void useBindings(const ArgumentUses& arguments);
     void provideForSpills(const ComputePipeline& pipeline, std::uint32_t threads);

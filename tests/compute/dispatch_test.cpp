@@ -745,36 +745,38 @@ TEST_F(Dispatch, ToolsBindToTheLastSlots) {
 /// Beside what the application binds, programs can read what the driver knows.
 TEST_F(Dispatch, ProgramsLearnWhatTheDriverKnows) {
     enum : std::uint32_t { divisionTable = 37, stageInRegion = 40, pass = 49, whole = 67 };
-    std::vector<std::uint64_t> seen;
-    const auto curious = kernel({.name = "curious",
-                                 .buffers = {divisionTable, stageInRegion, pass, whole},
-                                 .runs = [&](platform::gpu::Launch& launch) {
-                                     const auto byThree =
-                                         launch.buffer<const std::uint64_t>(divisionTable)[3 - 1];
-                                     const auto record = launch.buffer<const std::uint64_t>(whole);
-                                     const auto groups = launch.at<const std::uint32_t>(record[1]);
-                                     const auto threads = launch.at<const std::uint32_t>(record[2]);
-                                     seen = {byThree,
-                                             launch.buffer<const std::uint32_t>(stageInRegion)[3],
-                                             launch.buffer<const std::uint64_t>(pass)[10],
-                                             groups[0],
-                                             threads[0],
-                                             record[3]};
-                                 }});
+    std::vector<std::vector<std::uint64_t>> seen;
+    const auto curious =
+        kernel({.name = "curious",
+                .buffers = {divisionTable, stageInRegion, pass, whole},
+                .runs = [&](platform::gpu::Launch& launch) {
+                    const auto byThree = launch.buffer<const std::uint64_t>(divisionTable)[3 - 1];
+                    const auto record = launch.buffer<const std::uint64_t>(whole);
+                    const auto groups = launch.at<const std::uint32_t>(record[1]);
+                    const auto threads = launch.at<const std::uint32_t>(record[2]);
+                    seen.push_back({byThree, launch.buffer<const std::uint32_t>(stageInRegion)[3],
+                                    launch.buffer<const std::uint64_t>(pass)[10], groups[0],
+                                    threads[0], record[3]});
+                }});
     const auto data = device->newBufferWithLength(4096, 0);
     buffer->setPrivateData(data.get(), 64);
     const auto encoder = this->encoder();
     encoder->setComputePipelineState(curious.get());
     encoder->setStageInRegion({{}, {7, 1, 1}});
     encoder->dispatchThreadgroups({5, 1, 1}, {32, 1, 1});
+    // As a program of the driver, which has nothing of the dispatch before.
+    encoder->impl().launch(
+        {.kernel = static_cast<ZarnFenworFamilyComputePipeline&>(*curious).impl(),
+         .size = LaunchSize::ofThreadgroups({3, 1, 1}, {8, 1, 1})});
     const auto region = encoder->impl().bindings.address(stageInRegion);
     for (const auto record : {stageInRegion, pass, whole}) {  // loaded 16 bytes at a time
         EXPECT_EQ(encoder->impl().bindings.address(record) % 16, 0u) << record;
     }
     encoder->endEncoding();
     run();
-    EXPECT_EQ(seen, (std::vector<std::uint64_t>{0x1'AAAAAAAA, 7, data->gpuAddress() + 64, 5, 32,
-                                                region}));
+    const auto given = data->gpuAddress() + 64;
+    EXPECT_EQ(seen, (decltype(seen){{0x1'AAAAAAAA, 7, given, 5, 32, region},
+                                    {0x1'AAAAAAAA, 7, given, 3, 8, region}}));
 }
 
 struct SplitOption {
