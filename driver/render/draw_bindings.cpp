@@ -194,6 +194,7 @@ void Draws::useBindingsForCommands(bool inheritsBuffers, bool inheritsPipeline) 
     bindDeviceTables();
     bindDepthRanges();
     bindStatelessMetadata(true, true);
+    if (!inheritsPipeline) _state.mapViews();
     const auto& uses = inheritsPipeline ? usesOfKnownPrograms : usesOfAnyPrograms;
     _pass.vertex.use(_common, uses, inheritsBuffers && !_vertexTable.table);
     _pass.fragment.use(_common, uses, inheritsBuffers && !_fragmentTable.table);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"
@@ -23,7 +24,7 @@ struct FragmentValue {
     };
 };
 
-constexpr TLQVertexAmplificationViewMapping unmappedViews[8] = {};
+constexpr std::uint32_t mostViews = 8;
 
 /// Widths count sixteenths of a pixel, less one. Nothing has no width.
 std::uint64_t widthCode(float pixels, float most) {
@@ -293,6 +294,7 @@ void RenderState::setViewCount(std::uint32_t count, std::uint32_t mask) {
 
 void RenderState::setVertexAmplificationMode(std::uint64_t mode, std::uint64_t value) {
     constexpr std::uint64_t byMask = 1;
+    mapViews();
     if (mode == byMask) {
         const auto mask = std::uint16_t(value);
         return setViewCount(std::uint32_t(std::popcount(mask)), mask);
@@ -302,15 +304,23 @@ void RenderState::setVertexAmplificationMode(std::uint64_t mode, std::uint64_t v
 
 void RenderState::setVertexAmplificationCount(std::uint32_t count,
                                               const TLQVertexAmplificationViewMapping* mappings) {
-    constexpr auto most = std::uint32_t(std::size(unmappedViews));
-    count = std::min(count, most);
-    const auto bytes = count * sizeof unmappedViews[0];
-    const auto room = _context.common.allocateDataBuffer(poolRecords, bytes);
-    std::copy_n(reinterpret_cast<const std::uint8_t*>(mappings ? mappings : unmappedViews), bytes,
-                room.cpu);
+    count = std::min(count, mostViews);
+    mapViews({mappings, mappings ? count : 0});
+    setViewCount(count, (1u << count) - 1);
+}
+
+void RenderState::mapViews() {
+    if (_context.vertex.address(RenderSlot::viewMappings) == 0) mapViews({});
+}
+
+/// Those that are not mapped stay where they are.
+void RenderState::mapViews(std::span<const TLQVertexAmplificationViewMapping> mappings) {
+    std::array<TLQVertexAmplificationViewMapping, mostViews> all{};
+    std::ranges::copy(mappings, all.begin());
+    const auto room = _context.common.allocateDataBuffer(poolRecords, sizeof all);
+    std::memcpy(room.cpu, all.data(), sizeof all);
     _context.vertex.setAddress(RenderSlot::viewMappings, room.gpu,
                                _context.common.resourceOf(poolRecords));
-    setViewCount(count, (1u << count) - 1);
 }
 
 // ---- How they are cut

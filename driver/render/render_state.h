@@ -82,6 +82,8 @@ public:
     /// `mappings`: one for each view; none: the first views as they are.
     void setVertexAmplificationCount(std::uint32_t count,
                                      const TLQVertexAmplificationViewMapping* mappings);
+    /// So that programs find out where views go, if nobody has said it.
+    void mapViews();
 
     // ---- For draws
 
@@ -155,6 +157,7 @@ private:
     RasterStateWords pipelineRaster() const;
     void setPipelineRaster(const RasterStateWords& words);
     void setViewCount(std::uint32_t count, std::uint32_t mask);
+    void mapViews(std::span<const TLQVertexAmplificationViewMapping> mappings);
 
     void chooseScissors(std::uint64_t& groups);
     std::uint32_t addScissors();

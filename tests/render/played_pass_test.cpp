@@ -2,6 +2,7 @@
 /// what is in the attachments' memory in the end.
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <future>
 
 #include "driver/render/render_encoder.h"
@@ -9,6 +10,7 @@
 #include "driver/resources/textures/fenwor_texture.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/blit_encoder.h"
+#include "platform/gantrel/indirect.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/read.h"
 #include "platform/gpu/stand_in.h"
@@ -128,6 +130,56 @@ TEST_F(PlayedPasses, RegistersHoldWhatWasBound) {
                                          {40, 30, 20, 10, other->gpuAddress(), state},
                                          {21, 10, 6, 2, texture->gpuAddress(), state},
                                          {40, 30, 20, 10, texture->gpuAddress(), state}}));
+}
+
+/// Without a map of the application each stays where it is.
+TEST_F(PlayedPasses, ProgramsFindOutWhereViewsGo) {
+    constexpr std::uint32_t mappings = 58, views = 8;
+    static std::vector<std::uint64_t> offsets;
+    const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+    descriptor->maxVertexAmplificationCount = views;
+    descriptor->supportIndirectCommandBuffers = true;
+    descriptor->isRasterizationEnabled = false;
+    descriptor->vertexFunction =
+        function({.name = "look at views",
+                  .buffers = {mappings},
+                  .runs =
+                      [](Launch& launch) {
+                          const auto found = launch.buffer<const std::uint64_t>(mappings);
+                          offsets.assign(found.begin(), found.begin() + views);
+                      }},
+                 TLQFunctionTypeVertex);
+    const auto shapes = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
+    ASSERT_TRUE(shapes) << failure();
+    const auto size = platform::make<TLQIndirectCommandBufferDescriptor>();
+    size->commandTypes = TLQIndirectCommandTypeDraw;
+    size->inheritPipelineState = false;
+    const auto commands = device->newIndirectCommandBufferWithDescriptor(size.get(), 1, 0);
+    const auto command = commands->indirectRenderCommandAtIndex(0);
+    command->setRenderPipelineState(shapes.get());
+    command->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
+
+    using Encoder = GantrelTellanRenderCommandEncoder;
+    const std::function<void(Encoder&)> ways[] = {
+        [&](Encoder& encoder) {
+            encoder.setVertexAmplificationMode(0, views);
+            encoder.setRenderPipelineState(shapes.get());
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        },
+        [&](Encoder& encoder) {
+            encoder.setRenderPipelineState(shapes.get());
+            encoder.setVertexAmplificationMode(0, views);
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        },
+        [&](Encoder& encoder) {
+            encoder.executeCommandsInBuffer(commands.get(), {0, 1});
+        },
+    };
+    for (const auto& way : ways) {
+        offsets.clear();
+        run(passTo(image(rgba8, 20, 10)), way);
+        EXPECT_EQ(offsets, std::vector<std::uint64_t>(views)) << &way - ways;
+    }
 }
 
 // ---- What is stored
