@@ -110,9 +110,7 @@ private:
     void readInputs(const ProgramTables& tables);
     void readTargets(const ProgramTables& tables);
     void readFigures(const CompiledProgram& program);
-    std::uint32_t spillRegisters() const override {
-        return std::min(registers, loadState.needs().temporaries);
-    }
+    std::uint32_t spillRegisters() const override { return registers; }
 
     const Request _request;
 };

@@ -67,6 +67,7 @@ ProgramVariant::ProgramVariant(Device& owner, const ArgumentTableLayout& layout,
       loadState(owner, layout, program, code.text.view(), executeIndirect),
       entryOffset(program.tables.entryOffset),
       uniformRegisters(program.tables.program.u32(ProgramField::uniformRegisters)),
+      temporaryRegisters(program.tables.program.u32(ProgramField::temporaries)),
       about(describe(owner, program.tables.load, std::move(label), code.text)),
       statistics(program.reply, program.tables.program) {
     if (!about.isPublic && !device.host.internalInstall) return;

@@ -59,6 +59,7 @@ public:
     ProgramVariantESLState loadState;
     const std::uint32_t entryOffset;
     const std::uint32_t uniformRegisters;
+    const std::uint32_t temporaryRegisters;  ///< without those of linked functions
     const FunctionCompiledEventInfo about;
     const CompileStatistics statistics;
 
@@ -73,8 +74,8 @@ protected:
                    const CompiledProgram& program, std::string label, bool executeIndirect);
 
 private:
-    /// Those that decide how many of its threads a core holds.
-    virtual std::uint32_t spillRegisters() const { return loadState.needs().temporaries; }
+    /// Those that decide for how many threads there must be room: the fewer, the more threads.
+    virtual std::uint32_t spillRegisters() const { return temporaryRegisters; }
 };
 
 /// The variants of a device that are alive, for tools that begin to listen late.

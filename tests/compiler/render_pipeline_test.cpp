@@ -365,11 +365,18 @@ TEST_F(RenderPipelines, LinkTheFunctionsOfEachStage) {
     const auto weigh = binaryFunction({.name = "weigh", .registers = 90, .spillBytes = 40});
     descriptor->fragment.linkedFunctions = platform::make<TLQLinkedFunctions>();
     descriptor->fragment.linkedFunctions->binaryFunctions = {weigh};
+    const auto bend = binaryFunction({.name = "bend", .registers = 90, .spillBytes = 40});
+    descriptor->vertex.linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor->vertex.linkedFunctions->binaryFunctions = {bend};
     const auto pipeline = make(descriptor);
     ASSERT_TRUE(pipeline) << failure();
     EXPECT_EQ(pipeline->impl().fragment.linked.libraries.size(), 1u);
     EXPECT_EQ(pipeline->impl().fragment.variant->loadState.needs().temporaries, 90u);
-    EXPECT_TRUE(pipeline->impl().fragmentSpill.spills());
+    // There is room for all threads that the program's own registers allow.
+    for (const auto& spill : {pipeline->impl().vertexSpill, pipeline->impl().fragmentSpill}) {
+        EXPECT_TRUE(spill.spills());
+        EXPECT_GT(spill.occupancy, Zarn::spillOccupancy(90));
+    }
 
     EXPECT_TRUE(pipeline->functionHandleWithFunction(weigh.get(), TLQRenderStagesFragment));
     for (const std::uint64_t stage : {0, 1, 3, 4, 32}) {
