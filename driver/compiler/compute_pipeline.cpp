@@ -116,7 +116,6 @@ void ZarnFenworFamilyComputePipeline::enumResources(
     const std::function<void(GantrelTellanResource&)>& visit) {
     _impl->enumResources(visit);
     if (_indirect) visit(*_indirect->resource());
-    if (_basePipeline) _basePipeline->enumResources(visit);
 }
 
 void ZarnFenworFamilyComputePipeline::emitLabel(bool isAgain) const {
