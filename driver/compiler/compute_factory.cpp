@@ -127,7 +127,8 @@ bool UserCommonShaderFactory::addComputePipelineFunctionsToArchive(
     TLQComputePipelineDescriptor* descriptor, std::uint64_t options, _TLQBinaryArchive* archive,
     Ref<TLQError>* error) {
     return addToArchive(computePipelines, descriptor,
-                        newRequest(options, false, {.destinationArchive = archive}), error);
+                        PipelineRequest{&_device, options, false, {.destinationArchive = archive}},
+                        error);
 }
 
 }  // namespace Zarn

@@ -307,7 +307,8 @@ bool UserCommonShaderFactory::addRenderPipelineFunctionsToArchive(Descriptor* de
                                                                   Ref<TLQError>* error) {
     Ref<TLQError> failure;
     if (auto request = prepareRender(
-            descriptor, newRequest(options, false, {.destinationArchive = archive}), failure)) {
+            descriptor, PipelineRequest{&_device, options, false, {.destinationArchive = archive}},
+            failure)) {
         std::make_shared<RenderCompile>(*std::move(request), [&](const auto&,
                                                                  const auto& compileFailure) {
             failure = compileFailure;

@@ -14,6 +14,7 @@ namespace Zarn {
 
 PipelineRequest UserCommonShaderFactory::newRequest(std::uint64_t options, bool async,
                                                     const CompileClient& client) {
+    // Only for who makes a pipeline: nobody reads the times of what goes into an archive.
     if (_TLQCompilePerformanceStatisticsEnabled()) {
         options |= TLQPipelineOptionCompileTimeStatistics;
     }

@@ -91,7 +91,8 @@ bool UserCommonShaderFactory::addTileRenderPipelineFunctionsToArchive(
     TLQTileRenderPipelineDescriptor* descriptor, std::uint64_t options, _TLQBinaryArchive* archive,
     Ref<TLQError>* error) {
     return addToArchive(tilePipelines, descriptor,
-                        newRequest(options, false, {.destinationArchive = archive}), error);
+                        PipelineRequest{&_device, options, false, {.destinationArchive = archive}},
+                        error);
 }
 
 }  // namespace Zarn
