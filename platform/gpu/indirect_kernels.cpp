@@ -7,6 +7,7 @@
 
 #include "driver/hardware/indirect_execution.h"
 #include "driver/hardware/pass_constants.h"
+#include "driver/hardware/state_load_words.h"
 #include "platform/gantrel/indirect.h"
 
 namespace platform::gpu {
@@ -31,6 +32,9 @@ void adopt(const IndirectCommands& commands, const IndirectComputeHeader& header
         arguments.threadgroupOffsets[i] = total;
         total += memory.lengths[i];
     }
+    auto& wanted = commands.at<LocalMemoryWords>(header.stateLoads, command);
+    wanted.shape.set<LocalMemoryShape::Used>(total != 0);
+    wanted.size.set<LocalMemorySize::Granules>(total + 255);
 }
 
 /// There is no program that the command's own could go on in. In place of what a pipeline says of

@@ -12,6 +12,7 @@
 #include "driver/submission/spill_info.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/blit_encoder.h"
+#include "platform/gpu/indirect_kernels.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/compute/dispatch.h"
@@ -261,6 +262,46 @@ TEST_F(IndirectExecution, KernelsKnowTheSizesOfTheirGrid) {
               (std::vector<std::uint32_t>{1, 2, 3, 4, 5, 6}));
     EXPECT_EQ(known[2], known[0]);
     EXPECT_EQ(known[3], known[1]);
+}
+
+/// Whoever says which program it is: the CPU, the pass, or a kernel.
+TEST_F(IndirectExecution, ProgramsOfCommandsGetTheirThreadgroupMemory) {
+    static std::vector<std::uint64_t> taken;
+    taken.clear();
+    const auto library = TLQLibrary::describe(
+        device,
+        {{.name = "share", .threadgroupBytes = 1000, .runs = [](platform::gpu::Launch& launch) {
+              taken.push_back(launch.localMemory);
+          }}});
+    auto descriptor = platform::make<TLQComputePipelineDescriptor>();
+    descriptor->computeFunction = library->newFunctionWithName("share");
+    descriptor->supportIndirectCommandBuffers = true;
+    const auto share = device->newComputePipelineStateWithDescriptor(descriptor.get());
+    const auto known = commands(1, false, false), inheriting = commands(1, true, false),
+               encoded = commands(1, false, false);
+    known->indirectComputeCommandAtIndex(0)->setComputePipelineState(share.get());
+    for (const auto& buffer : {known, inheriting}) {
+        buffer->indirectComputeCommandAtIndex(0)->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
+    }
+    const auto choose =
+        kernel({.name = "choose",
+                .buffers = {platform::gpu::EncodedDispatch::passSlot},
+                .runs = [&](platform::gpu::Launch& launch) {
+                    platform::gpu::EncodedDispatch command(launch, encoded->resourceIndex(), 0);
+                    command.setPipeline(share->resourceIndex());
+                    command.dispatchThreads({1, 1, 1}, {1, 1, 1});
+                }});
+    const auto encoder = this->encoder();
+    encoder->useResource(encoded.get(), TLQResourceUsageWrite);
+    encoder->setComputePipelineState(choose.get());
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->setComputePipelineState(share.get());
+    for (const auto& buffer : {known, inheriting, encoded}) {
+        encoder->executeCommandsInBuffer(buffer.get(), {0, 1});
+    }
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(taken, (std::vector<std::uint64_t>{1024, 1024, 1024}));
 }
 
 // ---- Random passes leave what the same dispatches leave when they are made directly
