@@ -64,6 +64,7 @@ void ComputeContext::markProgress(std::uint64_t earlierEncoder, std::uint64_t re
     launch({.kernel = common.device.driverPipelines->progressMarker(),
             .size = LaunchSize::ofThreadgroups(one, one),
             .driverBuffers = {{progressMarkerSlot, reached.gpu}},
+            .stage = WorkStage(),  // nobody waits for it
             .barrier = true});
 }
 

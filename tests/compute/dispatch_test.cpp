@@ -716,6 +716,8 @@ TEST_F(Dispatch, TimestampsTellHowLongWorkTook) {
         std::memcpy(times, samples->bytes(), sizeof times);
         EXPECT_EQ(times[2] - times[1], millisecond) << i;
         EXPECT_EQ(times[3] - times[0], 2 * millisecond) << i;
+        // Who waits for dispatches would else wait for all that a timestamp waits for.
+        EXPECT_EQ(recordOf(*commands->commandBufferStorage(), 0).workKindA, 0u);
     }
 }
 
