@@ -24,7 +24,7 @@ std::uint64_t ThreadgroupBatches::add(ThreadgroupRequest request) {
     if (_place && _count && *_count == mostRequests) _context.memoryBarrier();
     if (!_place || !_count) launch();
     const auto chosen =
-        _context.common.buffers.allocate(poolArguments, 6 * sizeof(std::uint32_t), 16);
+        _context.common.allocateDataBuffer(poolArguments, 6 * sizeof(std::uint32_t));
     request.chosen = chosen.gpu;
     _requests[(*_count)++] = request;
     return chosen.gpu;
