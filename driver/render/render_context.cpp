@@ -253,6 +253,7 @@ void RenderContext::finishFastClear(const std::vector<ClearedImage>& images,
         (*fences)[0].merge((*fences)[1]);
         (*fences)[1].clear();
     }
+    common.barriers.workKindA |= pixelStages;
     finishRecord(depthStencil, true);
 }
 

@@ -70,6 +70,7 @@ void BarrierTracker::encode(ZarnStreamHardwareCommandRec& record) {
     frontFacing.merge(immediateBackFacing);
     workKindA |= after | before;
     workKindB |= after | before;
+    // Pixels are work of passes alone, whose second word names them anyway.
     record.workKindA = workKindA | (countedAs & ~pixelStages);
     record.workKindB = workKindB;
     if (backFacing.any()) {

@@ -73,11 +73,16 @@ Order orderOf(const OpenRecord& record) {
 }
 
 /// What barriers find of it. A stage of a render pass is taken for over when that half is whose
-/// word names it, so it only counts in the word of the half that does it.
-std::uint32_t stagesOf(const ZarnStreamHardwareCommandRec& header) {
+/// word names it, so it only counts in the word of the half that does it. Where vertices clear all,
+/// the other half has nothing to do.
+std::uint32_t stagesOf(const OpenRecord& record, const ZarnStreamHardwareCommandRec& header) {
     const auto first = header.workKindA, second = header.workKindB;
-    const bool hasHalves =
-        header.type != CommandType::compute && header.type != CommandType::machineLearning;
+    const auto isFastClear = [&] {
+        return header.type == CommandType::render &&
+               read<ZarnTACommandRec>(&record.bytes[encoderRecordFront]).fastClear;
+    };
+    const bool hasHalves = header.type != CommandType::compute &&
+                           header.type != CommandType::machineLearning && !isFastClear();
     return hasHalves ? (first & vertexStages) | (second & pixelStages) | (first & second) : first;
 }
 
@@ -101,7 +106,7 @@ void OpenRecords::add(const OpenRecord& record) {
                   .arrival = arrival,
                   .resources = {record.segment->resources.begin(), record.segment->resources.end()},
                   .updates = std::move(fences.updates),
-                  .stages = stagesOf(header),
+                  .stages = stagesOf(record, header),
                   .isTimestamp = isTimestamp(record, header.type)};
     // In version 4 of the API, applications order what their work shares, as they do with untracked
     // resources in the classic one. The driver does the rest with memory of its own, and by the

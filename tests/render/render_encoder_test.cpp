@@ -192,15 +192,20 @@ TEST_F(RenderEncoders, CountForBarriersWithoutADraw) {
             storage.kernelCommands.data() + sizeof(KernelCommandHeader));
         return std::pair(record.workKindA, record.workKindB);
     };
-    const std::pair all(vertexStages, pixelStages);
-    encoder()->endEncoding();
-    buffer->commitEncoder();
-    EXPECT_EQ(stagesOf(*buffer->commandBufferStorage()), all);
+    for (const bool onlyClears : {true, false}) {
+        pass->colorAttachments[0].loadAction = onlyClears ? TLQLoadActionClear : TLQLoadActionLoad;
+        // Vertices do all of a pass that only clears.
+        const std::pair all(vertexStages | (onlyClears ? pixelStages : 0), pixelStages);
+        const auto classic = queue->commandBuffer();
+        classic->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
+        classic->commitEncoder();
+        EXPECT_EQ(stagesOf(*classic->commandBufferStorage()), all);
 
-    const auto commands = device->newCommandBuffer();
-    commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
-    commands->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
-    EXPECT_EQ(stagesOf(*commands->commandBufferStorage()), all);
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        commands->renderCommandEncoderWithDescriptor(pass.get())->endEncoding();
+        EXPECT_EQ(stagesOf(*commands->commandBufferStorage()), all);
+    }
 }
 
 /// Passes share the memory for what has no room in tiles. One that needs more gets another, and
