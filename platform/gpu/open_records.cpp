@@ -20,8 +20,34 @@ bool meetInMemory(const std::vector<ResourceUse>& some, const std::vector<Resour
     return false;
 }
 
+/// What the kernel keeps in order for a part of a record. In version 4 of the API, applications
+/// order what their work shares, as they do with untracked resources in the classic one. The driver
+/// does the rest with memory of its own, and by the counters it resolves. Of a pass that writes,
+/// each half that uses the resource may be the one that does it.
+std::vector<ResourceUse> trackedResources(const OpenRecord& record) {
+    const bool isVersion4 = record.owner->submission.isVersion4;
+    constexpr std::uint32_t byPixels = resourceUsageFragmentRead | resourceUsageFragmentWrite,
+                            byAny = resourceUsageEveryStageRead | resourceUsageWrites;
+    const auto byPart = record.part == RecordPart::whole    ? ~0u
+                        : record.part == RecordPart::pixels ? byPixels
+                                                            : byAny & ~byPixels;
+    std::vector<ResourceUse> tracked;
+    for (const auto& use : record.segment->resources) {
+        const bool isTracked = isVersion4
+                                   ? use.usage & (resourceUsageCounters | resourceUsageInternal)
+                                   : !(use.usage & resourceUsageUntracked);
+        if (isTracked && use.usage & byPart) tracked.push_back(use);
+    }
+    std::ranges::sort(tracked, {}, &ResourceUse::resource);
+    return tracked;
+}
+
+/// The halves of a render pass have words of their own. Fast passes have the second half alone, all
+/// other records the first.
+constexpr std::size_t halves = 2;
+
 struct Fences {
-    std::vector<std::uint16_t> waits, updates;
+    std::vector<std::uint16_t> waits[halves], updates[halves];
 };
 
 Fences fencesOf(const Submission& submission, const RecordSegment& segment,
@@ -31,59 +57,26 @@ Fences fencesOf(const Submission& submission, const RecordSegment& segment,
         submission.sideband.data() + segment.sidebandOffset + record.fenceBlockOffset;
     const auto block = read<FenceBlock>(next);
     next += sizeof block;
-    const auto list = [&](std::size_t count) {
-        std::vector<std::uint16_t> fences(count);
-        for (auto& fence : fences) {
-            fence = read<std::uint16_t>(next);
-            next += sizeof fence;
-        }
-        return fences;
-    };
-    auto waits = list(block.waits[0] + block.waits[1]);
-    return {std::move(waits), list(block.updates[0] + block.updates[1])};
-}
-
-struct Order {
-    ZarnStreamHardwareCommandRec header;
     Fences fences;
-};
-
-/// Object and mesh functions run in front of their pass, and have headers of their own. A barrier
-/// that one of these lacks does not hold the functions back.
-Order orderOf(const OpenRecord& record) {
-    const auto fencesBy = [&](const ZarnStreamHardwareCommandRec& header) {
-        return fencesOf(record.owner->submission, *record.segment, header);
-    };
-    auto header = read<ZarnStreamHardwareCommandRec>(&record.bytes[sizeof(KernelCommandHeader)]);
-    auto fences = fencesBy(header);
-    if (header.type == CommandType::renderWithGeometryEmulation) {
-        const auto functions = read<GeometryEmulationRec>(
-            &record.bytes[encoderRecordFront + sizeof(ZarnRenderCommandRec)]);
-        for (const auto& command : functions.commands) {
-            const auto own = read<ZarnStreamHardwareCommandRec>(command);
-            const auto waits = fencesBy(own).waits;
-            fences.waits.insert(fences.waits.end(), waits.begin(), waits.end());
-            header.backFacingAfterStages &= own.backFacingAfterStages;
-            header.backFacingBeforeStages &= own.backFacingBeforeStages;
-            header.workKindA &= own.workKindA;
-            header.workKindB &= own.workKindB;
+    const auto readLists = [&](auto& lists, const std::uint32_t(&counts)[halves]) {
+        for (std::size_t half = 0; half < halves; ++half) {
+            lists[half].resize(counts[half]);
+            for (auto& fence : lists[half]) {
+                fence = read<std::uint16_t>(next);
+                next += sizeof fence;
+            }
         }
-    }
-    return {header, std::move(fences)};
+    };
+    readLists(fences.waits, block.waits);
+    readLists(fences.updates, block.updates);
+    return fences;
 }
 
-/// What barriers find of it. A stage of a render pass is taken for over when that half is whose
-/// word names it, so it only counts in the word of the half that does it. Where vertices clear all,
-/// the other half has nothing to do.
-std::uint32_t stagesOf(const OpenRecord& record, const ZarnStreamHardwareCommandRec& header) {
-    const auto first = header.workKindA, second = header.workKindB;
-    const auto isFastClear = [&] {
-        return header.type == CommandType::render &&
-               read<ZarnTACommandRec>(&record.bytes[encoderRecordFront]).fastClear;
-    };
-    const bool hasHalves = header.type != CommandType::compute &&
-                           header.type != CommandType::machineLearning && !isFastClear();
-    return hasHalves ? (first & vertexStages) | (second & pixelStages) | (first & second) : first;
+/// Where vertices clear all, pixels have nothing to do.
+bool hasHalves(const OpenRecord& record, CommandType type) {
+    const bool isPass =
+        type == CommandType::render || type == CommandType::renderWithGeometryEmulation;
+    return isPass && !read<ZarnTACommandRec>(&record.bytes[encoderRecordFront]).fastClear;
 }
 
 /// Whether the record is there to tell when all the work before it is over.
@@ -95,44 +88,80 @@ bool isTimestamp(const OpenRecord& record, CommandType type) {
 
 }  // namespace
 
-void OpenRecords::add(const OpenRecord& record) {
-    const auto& submission = record.owner->submission;
-    if (isEmpty()) _choice = FreeChoice(submission.number);
-    auto [header, fences] = orderOf(record);
-    const auto arrival = _arrivals++;
-    // It is never executed, and nobody waits for it, nor for others because of it.
-    if (header.skip) return _waiting.push_back({record, arrival, {}, {}, 0, false});
-    Waiting added{.record = record,
-                  .arrival = arrival,
-                  .resources = {record.segment->resources.begin(), record.segment->resources.end()},
-                  .updates = std::move(fences.updates),
-                  .stages = stagesOf(record, header),
-                  .isTimestamp = isTimestamp(record, header.type)};
-    // In version 4 of the API, applications order what their work shares, as they do with untracked
-    // resources in the classic one. The driver does the rest with memory of its own, and by the
-    // counters it resolves.
-    std::erase_if(added.resources, [&](const ResourceUse& use) {
-        if (!submission.isVersion4) return (use.usage & resourceUsageUntracked) != 0;
-        return !(use.usage & (resourceUsageCounters | resourceUsageInternal));
-    });
-    std::ranges::sort(added.resources, {}, &ResourceUse::resource);
+struct OpenRecords::Order {
+    explicit Order(const OpenRecord& record);
 
+    ZarnStreamHardwareCommandRec header;
+    Fences fences;
+};
+
+/// Object and mesh functions run in front of the vertices of their pass, and have headers of their
+/// own. A barrier that one of these lacks does not hold the functions back.
+OpenRecords::Order::Order(const OpenRecord& record)
+    : header(read<ZarnStreamHardwareCommandRec>(&record.bytes[sizeof(KernelCommandHeader)])),
+      fences(fencesOf(record.owner->submission, *record.segment, header)) {
+    if (header.type != CommandType::renderWithGeometryEmulation) return;
+    const auto functions = read<GeometryEmulationRec>(
+        &record.bytes[encoderRecordFront + sizeof(ZarnRenderCommandRec)]);
+    for (const auto& command : functions.commands) {
+        const auto own = read<ZarnStreamHardwareCommandRec>(command);
+        const auto waits = fencesOf(record.owner->submission, *record.segment, own).waits[0];
+        fences.waits[0].insert(fences.waits[0].end(), waits.begin(), waits.end());
+        header.backFacingAfterStages &= own.backFacingAfterStages;
+        header.backFacingBeforeStages &= own.backFacingBeforeStages;
+        header.workKindA &= own.workKindA;
+    }
+}
+
+void OpenRecords::add(OpenRecord record) {
+    if (isEmpty()) _choice = FreeChoice(record.owner->submission.number);
+    const Order order(record);
+    const auto& header = order.header;
+    // It is never executed, and nobody waits for it, nor for others because of it.
+    if (header.skip) return push({record, _arrivals++});
     const auto block = [&](std::uint32_t after, std::uint32_t before) {
         for (auto& earlier : _waiting) {
             if (earlier.stages & after) earlier.blockedStages |= before;
         }
     };
     block(header.backFacingAfterStages, header.backFacingBeforeStages);
+    if (hasHalves(record, header.type)) {
+        record.pixelWork = std::make_shared<PixelWork>();
+        for (const auto half : {RecordPart::vertices, RecordPart::pixels}) {
+            record.part = half;
+            addPart(record, order);
+        }
+    } else {
+        addPart(record, order);
+    }
+    block(header.frontFacingAfterStages, header.frontFacingBeforeStages);
+}
+
+void OpenRecords::addPart(const OpenRecord& part, const Order& order) {
+    const auto type = order.header.type;
+    const std::size_t half = part.part == RecordPart::pixels || type == CommandType::fastRender;
+    const auto& waits = order.fences.waits[half];
+    Waiting added{.record = part,
+                  .arrival = _arrivals++,
+                  .resources = trackedResources(part),
+                  .updates = order.fences.updates[half],
+                  .stages = half == 0 ? order.header.workKindA : order.header.workKindB,
+                  .isTimestamp = isTimestamp(part, type)};
     for (const auto& earlier : _waiting) {
+        const bool isOwnHalf = part.pixelWork && earlier.record.pixelWork == part.pixelWork;
         const bool hasFence =
-            std::ranges::find_first_of(earlier.updates, fences.waits) != earlier.updates.end();
-        if (hasFence || added.isTimestamp || earlier.blockedStages & added.stages ||
+            std::ranges::find_first_of(earlier.updates, waits) != earlier.updates.end();
+        if (isOwnHalf || hasFence || added.isTimestamp || earlier.blockedStages & added.stages ||
             meetInMemory(earlier.resources, added.resources)) {
             added.waits.push_back(earlier.arrival);
         }
     }
-    _waiting.push_back(std::move(added));
-    block(header.frontFacingAfterStages, header.frontFacingBeforeStages);
+    push(std::move(added));
+}
+
+void OpenRecords::push(Waiting part) {
+    ++part.record.owner->openRecords;
+    _waiting.push_back(std::move(part));
 }
 
 /// The first one never waits. A timestamp that may begin goes in front of all others.
@@ -149,6 +178,7 @@ OpenRecord OpenRecords::take() {
     while (!mayBegin(_waiting[next])) next = (next + 1) % _waiting.size();
     const auto record = _waiting[next].record;
     _waiting.erase(_waiting.begin() + std::ptrdiff_t(next));
+    --record.owner->openRecords;
     return record;
 }
 

@@ -63,6 +63,11 @@ bool runProgram(RecordCheck& record, const ProgramStart& program, TLQSize grid, 
     return standIn != nullptr;
 }
 
+void runStage(RecordCheck& record, Stage& stage, TLQSize grid, PassTiles* tiles,
+              std::uint64_t indices = 0) {
+    if (!stage.isPlain) stage.isPlain = !runProgram(record, stage.program, grid, tiles, indices);
+}
+
 /// A program that the pass cannot do without.
 void runOnTiles(RecordCheck& record, const ProgramStart& program, PassTiles& tiles) {
     if (runProgram(record, program, pixelsOf(tiles), &tiles)) return;
@@ -77,28 +82,29 @@ void runOnTiles(RecordCheck& record, const Zarn3DCommandCommonRec& pass,
                tiles);
 }
 
-class RenderInterpreter {
+// ---- The first half
+
+class VertexInterpreter {
 public:
-    RenderInterpreter(RecordCheck& record, const ZarnRenderCommandRec& body)
-        : _record(record), _body(body), _tiles(body.rendering.geometry, body.rendering.common) {
+    VertexInterpreter(RecordCheck& record, const ZarnRenderCommandRec& body)
+        : _record(record), _body(body) {
         _vertices.program.spill = &body.tiling.spill;
-        _fragments.program.spill = &body.rendering.common.spill;
     }
 
     void play();
+
+    PixelWork pixelWork;
 
 private:
     void item(const StreamItem& item);
     void updateVertices(const StreamItem& item);
     void updatePrimitives(const StreamItem& item);
     void draw(const StreamItem& item);
-    void run(Stage& stage, TLQSize grid, PassTiles* tiles, std::uint64_t indices = 0);
-    void countPixels() const;
 
     RecordCheck& _record;
     const ZarnRenderCommandRec& _body;
-    PassTiles _tiles;
-    Stage _vertices, _fragments;
+    Stage _vertices;
+    ProgramStart _fragments;
     bool _discardsOutputs = false, _discardsPrimitives = false;
     /// Said by draws and by their pipelines: the program that is still bound belongs to others.
     bool _drawShadesNothing = false, _pipelineShadesNothing = false;
@@ -106,37 +112,18 @@ private:
     TagFlush _visibility;
 };
 
-void RenderInterpreter::play() {
-    const auto& pass = _body.rendering.common;
-    if (_body.tiling.skip) return;
-    playPrograms(_record, [&] {
-        if (!pass.skip) {
-            runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::begin);
-            runOnTiles(_record, pass, pass.background, _tiles);
-        }
-        StreamVisitor visitor;
-        visitor.item = [&](const StreamItem& next) { item(next); };
-        visitor.fault = [&](std::uint64_t at, const std::string& text) {
-            _record.fault(at, text);
-            throw LaunchFault();
-        };
-        visitor.plays = true;
-        followStream(StreamKind::render, _body.tiling.controlStream, visitor);
-        if (!pass.skip) {
-            runOnTiles(_record, pass, pass.endOfTile[0], _tiles);
-            runDepthStencil(_record, pass, _tiles, &DepthStencilUnit::end);
-        }
-    });
-    _record.dropStrayWrites();
+void VertexInterpreter::play() {
+    StreamVisitor visitor;
+    visitor.item = [&](const StreamItem& next) { item(next); };
+    visitor.fault = [&](std::uint64_t at, const std::string& text) {
+        _record.fault(at, text);
+        throw LaunchFault();
+    };
+    visitor.plays = true;
+    followStream(StreamKind::render, _body.tiling.controlStream, visitor);
 }
 
-void RenderInterpreter::run(Stage& stage, TLQSize grid, PassTiles* tiles, std::uint64_t indices) {
-    if (!stage.isPlain) stage.isPlain = !runProgram(_record, stage.program, grid, tiles, indices);
-}
-
-// ---- The control stream
-
-void RenderInterpreter::item(const StreamItem& item) {
+void VertexInterpreter::item(const StreamItem& item) {
     switch (RenderItemWord::fromRaw(item.word()).item()) {
         case RenderItem::statePointer:
             return updatePrimitives(item);
@@ -153,7 +140,7 @@ void RenderInterpreter::item(const StreamItem& item) {
 }
 
 /// The values stand in the order of the flags.
-void RenderInterpreter::updateVertices(const StreamItem& item) {
+void VertexInterpreter::updateVertices(const StreamItem& item) {
     const auto update = item.as<StateUpdate>();
     auto program = _vertices.program;
     std::size_t next = 1 + update.get<StateUpdate::RestartIndex>();
@@ -178,7 +165,7 @@ void RenderInterpreter::updateVertices(const StreamItem& item) {
 }
 
 /// A word for each flag, in their order. Viewports, which take more, have a block of their own.
-void RenderInterpreter::updatePrimitives(const StreamItem& item) {
+void VertexInterpreter::updatePrimitives(const StreamItem& item) {
     using Kinds = PrimitiveStateKinds;
     // As long as any block gets, so that the values of all flags lie inside.
     std::array<std::uint8_t, 4 * 64> block{};
@@ -210,20 +197,18 @@ void RenderInterpreter::updatePrimitives(const StreamItem& item) {
     if (const auto* control = valueOf.operator()<Kinds::PipelineRasterControl>()) {
         _pipelineShadesNothing = shadesNothing(control);
     }
-    auto program = _fragments.program;
     if (const auto* first = valueOf.operator()<CommandFragmentProgram>()) {
-        program.passProgram =
+        _fragments.passProgram =
             read<FragmentStageProgram>(first).get<FragmentStageProgram::Address>();
     }
     if (const auto* fragment = valueOf.operator()<Kinds::FragmentProgram>()) {
-        program.stateLoad =
+        _fragments.stateLoad =
             read<FragmentStageProgram>(fragment + 4).get<FragmentStageProgram::Address>();
-        program.codes = ProgramNeeds(read<FragmentStageNeeds>(fragment));
+        _fragments.codes = ProgramNeeds(read<FragmentStageNeeds>(fragment));
     }
-    _fragments.bind(program);
 }
 
-void RenderInterpreter::draw(const StreamItem& item) {
+void VertexInterpreter::draw(const StreamItem& item) {
     const auto draw = item.as<DrawWord>();
     const std::size_t next = draw.get<DrawWord::Indexed>() ? 2 : 1;
     const auto* numbers = item.bytes + 4 * next;
@@ -232,31 +217,61 @@ void RenderInterpreter::draw(const StreamItem& item) {
     }
     const auto vertices = read<std::uint32_t>(numbers),
                instances = read<std::uint32_t>(numbers + 4);
-    run(_vertices, {vertices, instances, 1}, nullptr,
-        draw.get<DrawWord::Indexed>() ? item.target() : 0);
+    runStage(_record, _vertices, {vertices, instances, 1}, nullptr,
+             draw.get<DrawWord::Indexed>() ? item.target() : 0);
     const bool isSeen = !_body.rendering.common.skip && !_discardsOutputs && !_discardsPrimitives;
     if (!isSeen || vertices == 0 || instances == 0) return;
-    countPixels();
-    if (!_drawShadesNothing && !_pipelineShadesNothing) {
-        run(_fragments, pixelsOf(_tiles), &_tiles);
-    }
+    const bool isShaded = !_drawShadesNothing && !_pipelineShadesNothing;
+    pixelWork.push_back(
+        {_fragments, isShaded, _drawControl, _visibility.get<TagFlush::VisibilityIndex>()});
 }
 
-/// Each draw covers the whole pass.
-void RenderInterpreter::countPixels() const {
-    if (!_drawControl.get<RasterControl::VisibilityTest>()) return;
-    const auto results = _body.rendering.visibilityResults;
-    if (results == 0) return _record.fault("a draw counts pixels, and the pass has no results");
-    const auto slot = _visibility.get<TagFlush::VisibilityIndex>();
-    auto& result = Launch(_record).at<std::uint64_t>(results)[slot];
-    const auto pixels = std::uint64_t(_tiles.width) * _tiles.height * _tiles.layers;
-    result = _drawControl.get<RasterControl::VisibilityBoolean>() ? 1 : result + pixels;
+// ---- The second half
+
+void countPixels(RecordCheck& record, std::uint64_t results, const DrawnPixels& drawn,
+                 const PassTiles& tiles) {
+    if (!drawn.control.get<RasterControl::VisibilityTest>()) return;
+    if (results == 0) return record.fault("a draw counts pixels, and the pass has no results");
+    auto& result = Launch(record).at<std::uint64_t>(results)[drawn.countIndex];
+    const auto pixels = std::uint64_t(tiles.width) * tiles.height * tiles.layers;
+    result = drawn.control.get<RasterControl::VisibilityBoolean>() ? 1 : result + pixels;
+}
+
+void shadePixels(RecordCheck& record, const Zarn3DCommandRec& pass, const PixelWork& pixels,
+                 PassTiles& tiles) {
+    Stage fragments;
+    for (const auto& drawn : pixels) {
+        countPixels(record, pass.visibilityResults, drawn, tiles);
+        if (!drawn.isShaded) continue;
+        auto program = drawn.program;
+        program.spill = &pass.common.spill;
+        fragments.bind(program);
+        runStage(record, fragments, pixelsOf(tiles), &tiles);
+    }
 }
 
 }  // namespace
 
-void playRender(RecordCheck& record, const ZarnRenderCommandRec& body) {
-    RenderInterpreter(record, body).play();
+PixelWork playVertices(RecordCheck& record, const ZarnRenderCommandRec& body) {
+    if (body.tiling.skip) return {};
+    VertexInterpreter vertices(record, body);
+    playPrograms(record, [&] { vertices.play(); });
+    record.dropStrayWrites();
+    return std::move(vertices.pixelWork);
+}
+
+void playPixels(RecordCheck& record, const ZarnRenderCommandRec& body, const PixelWork& pixels) {
+    const auto& pass = body.rendering.common;
+    if (body.tiling.skip || pass.skip) return;
+    PassTiles tiles(body.rendering.geometry, pass);
+    playPrograms(record, [&] {
+        runDepthStencil(record, pass, tiles, &DepthStencilUnit::begin);
+        runOnTiles(record, pass, pass.background, tiles);
+        shadePixels(record, body.rendering, pixels, tiles);
+        runOnTiles(record, pass, pass.endOfTile[0], tiles);
+        runDepthStencil(record, pass, tiles, &DepthStencilUnit::end);
+    });
+    record.dropStrayWrites();
 }
 
 void playFastRender(RecordCheck& record, const ZarnFastRenderCommandRec& body) {

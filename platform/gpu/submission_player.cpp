@@ -75,16 +75,19 @@ bool mapSparseTiles(KernelCommand command, std::span<const std::uint8_t> bytes) 
     return arena().map(mapped) && isDone;
 }
 
-void writeTimestamps(const Submission& submission, const RecordSegment& segment,
-                     const ZarnStreamHardwareCommandRec& record, CounterMoment moment) {
-    if (record.timestampBlockSize == 0) return;
-    const auto* next =
-        submission.sideband.data() + segment.sidebandOffset + record.timestampBlockOffset;
+/// Lists of a pass come in pairs, one for each half.
+void writeTimestamps(const OpenRecord& record, const ZarnStreamHardwareCommandRec& header,
+                     CounterMoment moment) {
+    if (header.timestampBlockSize == 0) return;
+    const auto* next = record.owner->submission.sideband.data() + record.segment->sidebandOffset +
+                       header.timestampBlockOffset;
     const auto block = read<TimestampBlock>(next);
     next += sizeof block;
     const auto time = gpuTicks();
     for (std::size_t list = 0; list < std::size(block.counts); ++list) {
-        const bool isNow = (list % 2 == 0) == (moment == &CounterSample::start);
+        const auto half = list < 2 ? RecordPart::vertices : RecordPart::pixels;
+        const bool isNow = (record.part == RecordPart::whole || record.part == half) &&
+                           (list % 2 == 0) == (moment == &CounterSample::start);
         for (auto left = block.counts[list]; left > 0; --left, next += sizeof(TimestampSample)) {
             const auto [resource, index] = read<TimestampSample>(next);
             if (isNow) writeTimestamp(resource, index, time);
@@ -92,7 +95,8 @@ void writeTimestamps(const Submission& submission, const RecordSegment& segment,
     }
 }
 
-void writeCounterSamples(CommandType type, const std::uint8_t* body, CounterMoment moment) {
+void writeCounterSamples(CommandType type, RecordPart part, const std::uint8_t* body,
+                         CounterMoment moment) {
     const auto write = [&](const CounterSample& sample) {
         writeTimestamp(sample.resource, sample.*moment, hostTicks());
     };
@@ -104,8 +108,9 @@ void writeCounterSamples(CommandType type, const std::uint8_t* body, CounterMome
         case CommandType::render:
         case CommandType::renderWithGeometryEmulation: {
             const auto [tiling, rendering] = read<ZarnRenderCommandRec>(body);
-            write(tiling.counterSample);
-            return write(rendering.common.counterSample);
+            if (part != RecordPart::pixels) write(tiling.counterSample);
+            if (part != RecordPart::vertices) write(rendering.common.counterSample);
+            return;
         }
         case CommandType::machineLearning:
             return;
@@ -158,31 +163,37 @@ void runCompute(RecordCheck& check, const ZarnComputeCommandRec& body) {
     }
 }
 
-/// What a pass draws is known, and read by the walker, only after its programs ran.
-void runRender(RecordCheck& check, CommandType type, const std::uint8_t* body) {
+/// What a pass draws is known, and read by the walker, only after the programs of its first half
+/// ran.
+void runRender(RecordCheck& check, const OpenRecord& record, CommandType type) {
+    const auto* const body = &record.bytes[encoderRecordFront];
+    const auto pass = read<ZarnRenderCommandRec>(body);
+    if (record.part == RecordPart::pixels) return playPixels(check, pass, *record.pixelWork);
     const auto faults = check.faultCount();
     if (type == CommandType::renderWithGeometryEmulation) {
-        playGeometry(check, read<GeometryEmulationRec>(body + sizeof(ZarnRenderCommandRec)));
+        playGeometry(check, read<GeometryEmulationRec>(body + sizeof pass));
         if (check.faultCount() != faults) return;
     }
-    playRender(check, read<ZarnRenderCommandRec>(body));
+    auto pixelWork = playVertices(check, pass);
+    if (record.pixelWork) *record.pixelWork = std::move(pixelWork);
     if (settings().checkSubmissions && check.faultCount() == faults) walkBody(check, type, body);
 }
 
-void runRecord(RecordCheck& check, const RecordSegment& segment, const std::uint8_t* bytes) {
-    const auto record = read<ZarnStreamHardwareCommandRec>(bytes + sizeof(KernelCommandHeader));
-    if (record.skip) return;
-    const auto* body = bytes + encoderRecordFront;
-    writeTimestamps(check.submission, segment, record, &CounterSample::start);
-    writeCounterSamples(record.type, body, &CounterSample::start);
-    check.enter(segment);
-    switch (record.type) {
+void runRecord(RecordCheck& check, const OpenRecord& record) {
+    const auto header =
+        read<ZarnStreamHardwareCommandRec>(&record.bytes[sizeof(KernelCommandHeader)]);
+    if (header.skip) return;
+    const auto* const body = &record.bytes[encoderRecordFront];
+    writeTimestamps(record, header, &CounterSample::start);
+    writeCounterSamples(header.type, record.part, body, &CounterSample::start);
+    check.enter(*record.segment);
+    switch (header.type) {
         case CommandType::compute:
             runCompute(check, read<ZarnComputeCommandRec>(body));
             break;
         case CommandType::render:
         case CommandType::renderWithGeometryEmulation:
-            runRender(check, record.type, body);
+            runRender(check, record, header.type);
             break;
         case CommandType::machineLearning:
             runMachineLearning(read<MachineLearningCommandRec>(body));
@@ -191,8 +202,8 @@ void runRecord(RecordCheck& check, const RecordSegment& segment, const std::uint
             playFastRender(check, read<ZarnFastRenderCommandRec>(body));
             break;
     }
-    writeCounterSamples(record.type, body, &CounterSample::end);
-    writeTimestamps(check.submission, segment, record, &CounterSample::end);
+    writeCounterSamples(header.type, record.part, body, &CounterSample::end);
+    writeTimestamps(record, header, &CounterSample::end);
 }
 
 /// The encoder that a record reports under; 0 when it has none or is not to be executed.
@@ -302,7 +313,6 @@ void SubmissionPlayer::addRecord(const OpenRecord& record) {
     auto& open = *record.owner;
     if (!open.result.faults.empty()) return open.unfinished.push_back(record);
     _records.add(record);
-    ++open.openRecords;
     // Somebody else does the work of these, and waits for word of the record.
     constexpr auto type =
         sizeof(KernelCommandHeader) + offsetof(ZarnStreamHardwareCommandRec, type);
@@ -315,10 +325,9 @@ void SubmissionPlayer::playOne() {
     auto& open = *record.owner;
     if (open.result.faults.empty()) {
         RecordCheck check(open.submission, record.number, false, open.result);
-        runRecord(check, *record.segment, record.bytes.data());
+        runRecord(check, record);
     }
     if (!open.result.faults.empty()) open.unfinished.push_back(record);
-    --open.openRecords;
 }
 
 SubmissionPlayer::Submissions SubmissionPlayer::takeOver() {
@@ -327,8 +336,11 @@ SubmissionPlayer::Submissions SubmissionPlayer::takeOver() {
     over.splice(over.end(), _open, _open.begin());
     auto& first = over.front();
     if (_queue) _queue->reach(first.submission.number + 1);
-    std::ranges::sort(first.unfinished, {}, &OpenRecord::number);
-    for (const auto& record : first.unfinished) {
+    auto& unfinished = first.unfinished;
+    std::ranges::sort(unfinished, {}, &OpenRecord::number);
+    const auto secondHalves = std::ranges::unique(unfinished, {}, &OpenRecord::number);
+    unfinished.erase(secondHalves.begin(), secondHalves.end());
+    for (const auto& record : unfinished) {
         reportEncoder(first.submission.encoderStatuses, encoderOf(*record.segment, record.bytes),
                       first.result.faultyCommand == record.number);
     }

@@ -416,7 +416,7 @@ TEST_F(IndirectDraws, WaitForTheirPipeline) {
         return programs;
     };
     const TLQReportCollector reports;
-    const Sight others{0, 10, 2, 12}, all{0, 10, 1, 11, 2, 12};
+    const Sight others{0, 2, 10, 12}, all{0, 1, 2, 10, 11, 12};  // vertices, then pixels
     for (const bool isNext : {false, true}) {
         EXPECT_EQ(programs(isNext), others);
         second->setRenderPipelineState(pipelines[1].get());

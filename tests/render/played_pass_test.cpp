@@ -127,9 +127,39 @@ TEST_F(PlayedPasses, RegistersHoldWhatWasBound) {
     const auto state = found[0].sampler;
     EXPECT_NE(state, 0u);
     EXPECT_EQ(found, (std::vector<Found>{{20, 10, 3, 1, texture->gpuAddress(), state},
-                                         {40, 30, 20, 10, other->gpuAddress(), state},
                                          {21, 10, 6, 2, texture->gpuAddress(), state},
+                                         {40, 30, 20, 10, other->gpuAddress(), state},
                                          {40, 30, 20, 10, texture->gpuAddress(), state}}));
+}
+
+/// Unless somebody says so, vertices need not wait for pixels of earlier passes.
+TEST_F(PlayedPasses, VerticesMayOvertakePixels) {
+    static std::string played;
+    const auto shapes = pipeline({.name = "note vertices", .runs = [](Launch&) { played += 'v'; }},
+                                 {.name = "note pixels", .runs = [](Launch&) { played += 'p'; }});
+    const auto pass = passTo(image(rgba8, 4, 4));
+    const auto overtakes = [&](std::uint64_t barrierBefore) {
+        const auto buffer = queue->commandBuffer();
+        for (int i = 0; i < 2; ++i) {
+            const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
+            encoder->barrierAfterQueueStages(TLQRenderStagesFragment, barrierBefore);
+            encoder->setRenderPipelineState(shapes.get());
+            encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+            encoder->endEncoding();
+        }
+        played.clear();
+        buffer->commit();
+        buffer->waitUntilCompleted();
+        EXPECT_TRUE(played == "vpvp" || played == "vvpp") << played;
+        return played == "vvpp";
+    };
+    int withoutOrder = 0, inOrder = 0;
+    for (int i = 0; i < 20; ++i) {
+        withoutOrder += overtakes(TLQRenderStagesFragment);
+        inOrder += overtakes(TLQRenderStagesVertex);
+    }
+    EXPECT_GT(withoutOrder, 0);
+    EXPECT_EQ(inOrder, 0);
 }
 
 /// Without a map of the application each stays where it is.

@@ -76,11 +76,12 @@ protected:
         }
         return "";
     }
+    /// Vertices of both draws come first, then their pixels.
     static void expectAll(const _TLQProgramAddressTable& table) {
         ASSERT_EQ(launches.size(), 4u);
         for (std::size_t i = 0; i < launches.size(); ++i) {
             EXPECT_EQ(find(table, launches[i].code),
-                      launches[i].program + " of invocation " + std::to_string(i / 2));
+                      launches[i].program + " of invocation " + std::to_string(i % 2));
         }
         for (const auto* kind : {"bgo", "eot", "bgo-sl", "eot-sl", "vertex-sl", "fragment-sl"}) {
             EXPECT_TRUE(table.internalMappings.contains(kind)) << kind;
@@ -155,7 +156,7 @@ TEST_F(SampledRenderPasses, TheListGoesRound) {
     const std::uint32_t words[] = {0x202, 0xFFFFFF65, 1, 2, 0x101, 0x102, 0x201, 0};
     for (std::size_t i = 0; i < std::size(words); ++i) EXPECT_EQ(programs[i].word.raw(), words[i]);
     EXPECT_NE(programs[2].start, programs[4].start);
-    EXPECT_EQ(launches.at(0).code - programs[2].start, launches.at(2).code - programs[4].start);
+    EXPECT_EQ(launches.at(0).code - programs[2].start, launches.at(1).code - programs[4].start);
 }
 
 /// Samples know each encoder of a parallel one by its number.

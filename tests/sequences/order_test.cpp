@@ -5,6 +5,7 @@
 /// `SEED` chooses other work than the usual one, `ROUNDS` how much there is.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <optional>
@@ -104,6 +105,7 @@ struct Work {
         if (kind == Kind::mixVertices) return TLQRenderStagesVertex;
         return kind == Kind::mixMeshes ? TLQRenderStagesMesh : TLQRenderStagesFragment;
     }
+    bool isBeforePixels() const { return stage() != TLQRenderStagesFragment; }
 };
 
 /// The work of an encoder. A parallel render pass has an encoder for each; in version 4, these go
@@ -730,6 +732,10 @@ void OrderedApplication::run(std::uint32_t rounds) {
             for (auto works = 1 + below(3); works > 0; --works) {
                 auto& work = pass.work.emplace_back(anyWork(pass));
                 work.isIdle = work.kind != Kind::copyCommand && below(4) == 0;
+            }
+            // No vertices wait for pixels of the same pass, unless a barrier splits it.
+            if (pass.kind == Pass::parallel) {
+                std::ranges::stable_partition(pass.work, &Work::isBeforePixels);
             }
             _passes.push_back(std::move(pass));
         }
