@@ -295,10 +295,11 @@ void RenderContext::finishRecord(const DepthStencilPlan& depthStencil, bool isFa
     takeTimes();
 }
 
-/// Vertices clear what pixels will count: they wait for everybody for whom pixels wait.
+/// Vertices clear what pixels will count: they wait for everybody for whom pixels wait, whoever
+/// says so.
 void RenderContext::holdBackClears() {
     common.fences.waits[0].merge(common.fences.waits[1]);
-    common.barriers.holdBackVertices();
+    common.barriers.workKindA |= pixelStages;
 }
 
 /// Of vertex work, or of fragment work. The first record takes the sample of the beginning, every

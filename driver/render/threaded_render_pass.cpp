@@ -32,7 +32,6 @@ void ThreadedRenderPass::waitForQueue(std::uint64_t afterStages, std::uint64_t b
 
 BarrierTracker::Barrier ThreadedRenderPass::barrier() {
     std::lock_guard guard(_lock);
-    if (descriptor->clearVisibilityResults) _barriers.holdBackVertices();
     return _barriers.backFacing;
 }
 

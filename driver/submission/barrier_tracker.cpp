@@ -45,12 +45,6 @@ void BarrierTracker::addFrontFacingBarrier(std::uint64_t afterStages, std::uint6
     (immediate ? immediateFrontFacing : frontFacing).add(afterStages, beforeStages);
 }
 
-void BarrierTracker::holdBackVertices() {
-    for (auto* const barrier : {&backFacing, &immediateBackFacing}) {
-        if (barrier->before & pixelStages) barrier->before |= std::uint32_t(WorkStage::vertex);
-    }
-}
-
 /// What the record has done so far is earlier work for the barriers of the next part.
 void BarrierTracker::merge(const BarrierTracker& next) {
     backFacing.merge(next.backFacing);

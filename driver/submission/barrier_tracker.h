@@ -36,8 +36,6 @@ struct BarrierTracker {
                               std::uint64_t options);
     void addFrontFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
                                std::uint64_t options);
-    /// Vertices wait for everybody for whom pixels wait.
-    void holdBackVertices();
     /// Of a record that renders, but not for a render pass.
     void workInBothHalves(WorkStage stage) {
         workKindA |= std::uint32_t(stage);

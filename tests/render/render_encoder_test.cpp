@@ -11,6 +11,7 @@
 #include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
 #include "tests/compiler/pipeline_test.h"
+#include "tests/support/commit_and_wait.h"
 #include "tests/support/small_lists.h"
 
 namespace Zarn {
@@ -523,8 +524,42 @@ TEST_F(RenderEncoders, ClearVisibilityResultsWhenPixelsMayCount) {
             platform::gpu::read<FenceBlock>(storage.sideband.base + header.fenceBlockOffset);
         EXPECT_EQ(fences.waits[0], counts ? 1u : 0u);
         EXPECT_EQ(fences.waits[1], 1u);
-        const auto vertices = std::uint32_t(WorkStage::vertex);
-        EXPECT_EQ(header.backFacingBeforeStages & vertices, counts ? vertices : 0u);
+        EXPECT_EQ(header.workKindA & pixelStages, counts ? pixelStages : 0u);
+        EXPECT_EQ(header.backFacingBeforeStages, std::uint32_t(WorkStage::fragment));
+    }
+}
+
+/// The encoder that reads them speaks for all later pixels.
+TEST_F(RenderEncoders, ClearNoVisibilityResultsThatAreStillRead) {
+    const auto results = device->newBufferWithLength(64, 0),
+               copy = device->newBufferWithLength(64, 0);
+    const auto resident = device->newResidencySetWithDescriptor(nullptr);
+    for (const auto& used : {results, copy}) resident->addAllocation(used.get());
+    resident->commit();
+    pass->visibilityResultBuffer = results;
+    pass->clearVisibilityResults = true;
+    const auto next = device->newTLQ4CommandQueue();
+    next->addResidencySet(resident.get());
+    const auto shapes = pipeline();
+    auto* const result = static_cast<std::uint64_t*>(results->contents());
+    for (std::uint64_t i = 1; i <= 20; ++i) {  // the GPU takes another order each time
+        *result = i;
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        const auto reader = commands->computeCommandEncoder();
+        reader->copyFromBuffer(results.get(), 0, copy.get(), 0, 64);
+        reader->barrierAfterStages(TLQ4StagesBlit, TLQRenderStagesFragment, 0);
+        reader->endEncoding();
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        encoder->setRenderPipelineState(shapes.get());
+        encoder->setVisibilityResultMode(TLQVisibilityResultModeCounting, 0);
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        encoder->endEncoding();
+        commands->endCommandBuffer();
+        ASSERT_TRUE(commitAndWait(*device, *next, *commands));
+        ASSERT_FALSE(commands->error()) << commands->error()->description;
+        ASSERT_EQ(*static_cast<std::uint64_t*>(copy->contents()), i);
+        ASSERT_EQ(*result, 100u * 60u);
     }
 }
 
