@@ -207,7 +207,7 @@ void RenderContext::endRenderPass(const std::string& label) {
     common.record.endCommand(label, isLast);
     open = OpenRecord();
     for (std::size_t i = 0; i < count; ++i) {
-        if (isLast && i + 1 == count) std::swap(updates, common.fences.updates[0]);
+        if (isLast && i + 1 == count) std::swap(updates, common.fences.updates[1]);
         encodeFollowUp(label, behind[i], isLast);
     }
     if (next == Behind::completeRecord) _soFar.depth = {};  // it is in its texture again

@@ -84,8 +84,10 @@ SidebandSpan allocateSideband(GantrelTellanCommandBufferStorage& storage, std::u
 bool encodeFences(GantrelTellanCommandBufferStorage& storage, RecordFences& fences,
                   ZarnStreamHardwareCommandRec& record) {
     if (record.type == CommandType::fastRender) {
-        std::swap(fences.waits[0], fences.waits[1]);
-        std::swap(fences.updates[0], fences.updates[1]);
+        for (auto* const halves : {fences.waits, fences.updates}) {
+            halves[1].merge(halves[0]);
+            halves[0].clear();
+        }
     }
     FenceList* const lists[] = {&fences.waits[0], &fences.waits[1], &fences.updates[0],
                                 &fences.updates[1]};

@@ -232,6 +232,10 @@ std::string Walker::fences(RecordCheck& check, const ZarnStreamHardwareCommandRe
                                       sizeof(FenceBlock), "a fence block");
     if (!bytes) return {};
     const auto block = read<FenceBlock>(bytes);
+    const auto missing = record.type == CommandType::fastRender ? 0 : 1;
+    if (!draws(record.type) && (block.waits[missing] | block.updates[missing]) != 0) {
+        check.fault("fences of a half that the record does not have");
+    }
     const std::uint64_t waits = std::uint64_t{block.waits[0]} + block.waits[1];
     const std::uint64_t updates = std::uint64_t{block.updates[0]} + block.updates[1];
     if (sizeof block + roundUp8(2 * (waits + updates)) != record.fenceBlockSize) {

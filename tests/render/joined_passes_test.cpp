@@ -283,6 +283,7 @@ TEST_F(JoinedPasses, DepthIsKeptFromRecordToRecord) {
          }},
     };
     const SmallLists lists(256);
+    const auto fence = device->newFence();
     for (const auto& [what, left, encode] : cases) {
         SCOPED_TRACE(what);
         auto& depth = pass->depthAttachment;
@@ -294,6 +295,7 @@ TEST_F(JoinedPasses, DepthIsKeptFromRecordToRecord) {
         const auto parallel = commands->parallelRenderCommandEncoderWithDescriptor(pass.get());
         const auto first = parallel->renderCommandEncoder(),
                    second = parallel->renderCommandEncoder();
+        first->waitForFence(fence.get(), TLQRenderStagesFragment);
         encode(*first, *second);
         first->endEncoding();
         second->endEncoding();
