@@ -75,7 +75,8 @@ std::uint32_t Framebuffer::depthClearWord() const {
 }
 
 std::uint32_t Framebuffer::stencilClearWord(bool startsPass) const {
-    const bool startsWithNothing = startsPass && !config.actions.load && !config.actions.clear;
+    const bool startsWithNothing =
+        startsPass && !storeActions.masks().load && !config.actions.clear;
     return StencilClear{}
         .set<StencilClear::Value>(config.attachments[stencilIndex].clearWords[0])
         .set<StencilClear::Bit8>()
@@ -112,8 +113,7 @@ void Framebuffer::writeRateMap(ZarnRenderCommandRec& record, DataBufferAllocator
 bool Framebuffer::contentsMatter() const {
     const auto& masks = storeActions.masks();
     const auto cleared = config.clearsNotResolved ? 0 : config.actions.clear;
-    return (cleared & storeActions.written()) ||
-           ((config.actions.load | cleared) & masks.resolve) ||
+    return (cleared & storeActions.written()) || ((masks.load | cleared) & masks.resolve) ||
            (masks.deferred & config.resolvePresent);
 }
 

@@ -270,6 +270,21 @@ geometry 64 3c 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 8 20 20 1
 )");
 }
 
+/// Where a draw replaces what the pass would have loaded, it starts with nothing.
+TEST_F(Records, OfAPassWhoseDepthIsReplaced) {
+    pass->depthAttachment.texture = image(252);
+    pass->depthAttachment.loadAction = TLQLoadActionLoad;
+    for (const bool isReplaced : {false, true}) {
+        buffer = queue->commandBuffer();
+        const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
+        if (isReplaced) encoder->setDepthCleared();
+        encoder->endEncoding();
+        const auto record = text();
+        const auto* const clear = isReplaced ? "\nstencilClear 100\n" : "\nstencilClear 300\n";
+        EXPECT_NE(record.find(clear), std::string::npos) << record;
+    }
+}
+
 /// Depth takes a command of its own behind the pass.
 TEST_F(Records, OfAPassThatResolves) {
     auto& color = pass->colorAttachments[0];
