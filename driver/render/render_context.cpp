@@ -234,7 +234,9 @@ void RenderContext::storeInSoftware() {
 }
 
 void RenderContext::finishPass(const DepthStencilPlan& depthStencil) {
-    framebuffer.traceFramebufferEvents(_commandBufferIdentifier, _encoderIdentifier);
+    if (piece().isLast) {
+        framebuffer.traceFramebufferEvents(_commandBufferIdentifier, _encoderIdentifier);
+    }
     loader.emitDriverProgramArguments();
     finishRecord(depthStencil, false);
     state.endRecord();
