@@ -100,7 +100,7 @@ void RenderContext::runBefore(RenderContext& next) {
     }
 }
 
-void RenderContext::endJoinedPass(const std::string& label, RenderContext* next) {
+void RenderContext::endJoinedPass(RenderContext* next) {
     using Behind = DepthStencilPlan::Behind;
     if (auto* const last = std::exchange(open.streamEnd, nullptr)) {
         // The end of the pass is written here again.
@@ -110,7 +110,7 @@ void RenderContext::endJoinedPass(const std::string& label, RenderContext* next)
     if (next && !canSplit()) common.commandBuffer.fail("The render pass cannot be split");
     if (next) runBefore(*next);
     _behind = !next ? Behind::nothing : next->_continues ? Behind::completeRecord : Behind::record;
-    endRenderPass(label);
+    endRenderPass();
 }
 
 std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts) {
@@ -125,8 +125,7 @@ std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts)
                head.take(*parts[count].context)) {
             ++count;
         }
-        head.endJoinedPass(parts.front().label,
-                           count < parts.size() ? parts[count].context : nullptr);
+        head.endJoinedPass(count < parts.size() ? parts[count].context : nullptr);
         // What the others wrote is known, too: whoever takes their memory next clears no more.
         for (const auto& part : parts.first(count).subspan(1)) {
             part.context->common.buffers.endCommand();

@@ -6,7 +6,6 @@
 
 #include <cstddef>
 #include <span>
-#include <string>
 #include <vector>
 
 #include "driver/submission/barrier_tracker.h"
@@ -24,7 +23,6 @@ class RenderContext;
 /// What one encoder did of the pass.
 struct PassPart {
     RenderContext* context;
-    std::string label;
     platform::Object* memory;  ///< holds everything that the context wrote
     bool followsDirectly;      ///< no other work stands between it and the part before
 };

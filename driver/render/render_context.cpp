@@ -174,7 +174,7 @@ void RenderContext::endDriverDraws() {
     patches.end();
 }
 
-void RenderContext::endRenderPass(const std::string& label) {
+void RenderContext::endRenderPass() {
     const bool isLast = piece().isLast;
     if (isLast) framebuffer.storeActions.finalize();
     if (isLast && _foundEnds != framebuffer.endOfTileChanges()) {
@@ -208,7 +208,7 @@ void RenderContext::endRenderPass(const std::string& label) {
     open = OpenRecord();
     for (std::size_t i = 0; i < count; ++i) {
         if (isLast && i + 1 == count) std::swap(updates, common.fences.updates[1]);
-        encodeFollowUp(label, behind[i], isLast);
+        encodeFollowUp(behind[i], isLast);
     }
     if (next == Behind::completeRecord) _soFar.depth = {};  // it is in its texture again
     if (sampled) sampled->endPass();
@@ -340,7 +340,7 @@ bool RenderContext::restartRenderPass(std::uint64_t reasons) {
 
     leadOn();
     _isSplitting = true;
-    endRenderPass({});
+    endRenderPass();
     _isSplitting = false;
     _continues = true;
     trace(isSplit, reasons);
@@ -384,8 +384,7 @@ bool RenderContext::hasReadContents(std::size_t attachment) const {
 
 // ---- Commands behind the pass
 
-void RenderContext::encodeFollowUp(const std::string& label, const DepthStencilPlan::FollowUp& work,
-                                   bool isLast) {
+void RenderContext::encodeFollowUp(const DepthStencilPlan::FollowUp& work, bool isLast) {
     auto& body = common.record.newCommand<ZarnFastRenderCommandRec>(CommandType::fastRender);
     common.storage.segments.back().encoder = _encoderIdentifier;
     if (_skips) common.record.skip();

@@ -62,7 +62,8 @@ public:
 
     void beginRenderPass();
     /// Afterwards no record is open.
-    void endRenderPass(const std::string& label);
+    void endRenderPass();
+    std::string label;  ///< of its encoder, once that has ended
     /// Goes on in a new record, if what is in the tiles can be kept. `reasons`: for those who wait
     /// for it.
     bool restartRenderPass(std::uint64_t reasons = 0);
@@ -95,7 +96,7 @@ public:
     void keepVisibilityResults(ClearedResults& cleared);
     /// In place of `endRenderPass`. Unless this is the last record of the pass, what is in the
     /// tiles is kept for `next`, the context that goes on with it.
-    void endJoinedPass(const std::string& label, RenderContext* next);
+    void endJoinedPass(RenderContext* next);
 
     // ---- Its parts
 
@@ -185,8 +186,7 @@ private:
     CounterSample sampleCounters(std::size_t half);
     void takeTimes();
     /// `isLast`: the pass does not go on in another record.
-    void encodeFollowUp(const std::string& label, const DepthStencilPlan::FollowUp& work,
-                        bool isLast);
+    void encodeFollowUp(const DepthStencilPlan::FollowUp& work, bool isLast);
 
     /// Other records of the pass follow the open one. The kernel keeps them in order by memory that
     /// one writes and the next one reads.

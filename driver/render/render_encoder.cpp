@@ -46,6 +46,7 @@ void ZarnFenworFamilyRenderContext::changeFramebuffer(
 
 void ZarnFenworFamilyRenderContext::endEncoding() {
     if (!isOpen()) return;
+    _impl->label = label();
     if (_pass) return RenderEncoder::endEncoding();
     if (_owner->disableDeferredEndEncoding() || _owner->captureProgramAddressTable()) {
         deferredEndEncoding(nullptr);

@@ -35,6 +35,7 @@ bool ZarnFenworFamilyRenderContext_tlqnext::initWithCommandBuffer(
 
 void ZarnFenworFamilyRenderContext_tlqnext::endEncoding() {
     if (!isOpen()) return;
+    _impl->label = label();
     const auto later = _impl->common.barriers.immediateFrontFacing;
     const Ref buffer(static_cast<ZarnFenworFamilyCommandBuffer_tlqnext*>(_commandBuffer.get()));
     if (isMergeable()) {
@@ -54,7 +55,6 @@ std::unique_ptr<Zarn::SuspendedPass> ZarnFenworFamilyRenderContext_tlqnext::susp
     pass->memory = std::move(_memory);
     pass->framebuffer = std::move(_framebuffer);
     pass->context = std::move(_impl);
-    pass->label = label();
     pass->resumes = _options & TLQ4RenderEncoderOptionsResuming;
     pass->suspends = _options & TLQ4RenderEncoderOptionsSuspending;
     return pass;

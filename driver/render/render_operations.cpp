@@ -54,7 +54,7 @@ void RenderOperations<Encoder>::beginPass(PooledAllocator& contexts, CommandBuff
 
 template <class Encoder>
 void RenderOperations<Encoder>::endPass() {
-    _impl->endRenderPass(this->label());
+    _impl->endRenderPass();
     releasePass();
 }
 

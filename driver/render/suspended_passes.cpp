@@ -169,8 +169,8 @@ void join(std::span<const Part> pass, std::vector<Record>& records) {
     std::vector<PassPart> contexts;
     for (std::size_t i = 0; i < pass.size(); ++i) {
         auto& part = *pass[i].pass;
-        contexts.push_back({part.context.get(), part.label, part.memory.get(),
-                            i != 0 && pass[i].place == pass[i - 1].place});
+        contexts.push_back(
+            {part.context.get(), part.memory.get(), i != 0 && pass[i].place == pass[i - 1].place});
     }
     for (const auto& joined : joinPass(contexts)) {
         records.push_back({pass.first(joined.size()), {joined.begin(), joined.end()}});

@@ -3,7 +3,6 @@
 /// when it commits them.
 #pragma once
 
-#include <string>
 #include <vector>
 
 #include "driver/render/render_context.h"
@@ -33,7 +32,6 @@ struct SuspendedPass final : MergeableRender {
     Ref<SharedPassMemory> memory;
     Recycled<Framebuffer> framebuffer;
     Recycled<RenderContext> context;
-    std::string label;
     bool resumes;
 };
 

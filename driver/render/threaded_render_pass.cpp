@@ -118,7 +118,7 @@ ZarnFenworFamilyThreadedRenderPass::takeParts() {
 void ZarnFenworFamilyThreadedRenderPass::join(const std::vector<Part>& parts) {
     std::vector<Zarn::PassPart> pass;
     for (const auto& [commands, encoder] : parts) {
-        pass.push_back({&encoder->impl(), encoder->label(), commands.get(), true});
+        pass.push_back({&encoder->impl(), commands.get(), true});
     }
     auto& whole = static_cast<ZarnFenworFamilyCommandBuffer&>(*_commandBuffer);
     auto& storage = *whole.commandBufferStorage();

@@ -45,7 +45,7 @@ protected:
     /// The control streams without addresses. States of primitives stand as their sizes in words.
     std::string stream() { return stream(context); }
     std::string stream(RenderContext& last) {
-        last.endRenderPass("pass");
+        last.endRenderPass();
         const auto result =
             platform::gpu::walk(buffer->commandBufferStorage()->submission({}), true);
         EXPECT_EQ(result.faults, std::vector<std::string>{});
@@ -227,7 +227,7 @@ TEST_F(Draws, TurnDepthBiasOffInAnotherRecord) {
 
 /// Visibility results are cleared and scissors corrected before the application draws.
 TEST_F(Draws, ComeBehindThoseOfTheDriver) {
-    context.endRenderPass("");
+    context.endRenderPass();
     TLQRasterizationRateMapDescriptor rates;
     rates.screenSize = {200, 100, 1};
     rates.layers.resize(1);

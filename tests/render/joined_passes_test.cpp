@@ -137,6 +137,17 @@ protected:
         return text;
     }
 
+    static std::string labelsOf(GantrelTellanCommandBufferBase& buffer) {
+        const auto& storage = *buffer.commandBufferStorage();
+        std::string text;
+        for (const auto& segment : storage.segments) {
+            const auto* const record = &storage.kernelCommands[segment.start];
+            text += reinterpret_cast<const char*>(record + sizeof(KernelCommandHeader));
+            text += ' ';
+        }
+        return text;
+    }
+
     const Ref<GantrelTellanTexture> target = image();
     const Ref<TLQRenderPassDescriptor> pass = platform::make<TLQRenderPassDescriptor>();
     const Ref<GantrelTellanBuffer> numbers = device->newBufferWithLength(4096, 0);
@@ -157,19 +168,30 @@ TEST_F(JoinedPasses, AreResolvedToLateTargets) {
     attachment.texture = image(TLQResourceOptionsStorageModePrivate, TLQPixelFormatR32UI, 4);
     attachment.storeAction = TLQStoreActionUnknown;
     shapes = makeShapes(4);
-    for (const bool splits : {false, true}) {
+    const SmallLists lists(256);
+    const struct {
+        bool splits, isFull;
+        const char* records;
+    } cases[] = {{false, false, "first "},
+                 {true, false, "first first "},
+                 {false, true, "first second second "}};
+    for (const auto& [splits, isFull, records] : cases) {
         const auto commands = queue->commandBuffer();
         const auto parallel = commands->parallelRenderCommandEncoderWithDescriptor(pass.get());
         const auto first = parallel->renderCommandEncoder(),
                    second = parallel->renderCommandEncoder();
+        first->setLabel("first");
+        second->setLabel("second");
         first->setColorResolveTexture(target.get(), 0, 0, 0, 0);
         draw(*first, 1);
         if (splits) first->insertSplit();
+        if (isFull) fillResourceList(*second);
         draw(*second, 2);
         first->endEncoding();
         second->endEncoding();
         parallel->setColorStoreAction(TLQStoreActionResolve, 0);
         parallel->endEncoding();
+        EXPECT_EQ(labelsOf(*commands), records);
         commands->commit();
         commands->waitUntilCompleted();
         ASSERT_FALSE(commands->error()) << commands->error()->description;
