@@ -35,8 +35,6 @@ void fillTiles(const Framebuffer& framebuffer, const PieceFacts& facts,
                Zarn3DCommandCommonRec& common) {
     constexpr std::uint64_t groups = 0x1FFFF;
     common.background = facts.tiles.background;
-    common.scissorTable = facts.scissors;
-    common.depthBiasTable = facts.depthBiases;
     common.tileMemory = facts.tiles.memory;
     common.visibilityControl = common.visibilityInitial | (facts.hasVisibilityGroup ? groups : 0);
     // Marks of draws say it too.
@@ -49,6 +47,8 @@ void fillPixels(const Framebuffer& framebuffer, const PieceFacts& facts,
     // Pieces in between keep everything that is in the tiles.
     std::ranges::fill(common.endOfTile,
                       facts.piece.isLast ? facts.tiles.endOfTile : facts.tiles.splitEndOfTile);
+    common.scissorTable = facts.scissors;
+    common.depthBiasTable = facts.depthBiases;
     common.control = pixelControl(framebuffer, facts, common.control).raw();
     if (facts.hasWholeArea) {
         common.fullAreaScissor = WholeArea{}

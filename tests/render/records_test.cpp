@@ -167,6 +167,8 @@ fastClear 1
 counterSample ffffffff ffffffff ffffffff
 -- rendering
 endOfTile a @ a @
+scissorTable @
+depthBiasTable @
 control c000
 fullAreaScissor 3c00000064
 contextSwitchArea @
