@@ -309,11 +309,6 @@ void Framebuffer::addResolveTarget(std::size_t attachment, const AttachmentImage
     storeActions.addResolveTarget(attachment, endOfTile.lateToSoftware);
 }
 
-bool Framebuffer::isDepthOnly() const {
-    return config.attachments[depthIndex].image.texture && !(config.present & colorAttachments) &&
-           !config.imageblockSampleLength;
-}
-
 bool Framebuffer::hasDepth16() const {
     const auto* const depth = config.attachments[depthIndex].image.texture;
     return depth && depth->format.depthKind == TextureDepthKind::unorm16;

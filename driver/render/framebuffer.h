@@ -58,7 +58,6 @@ public:
 
     /// Something lives in the tiles only, so that the pass cannot stop halfway and go on later.
     bool isUnsplittable() const { return _isUnsplittable; }
-    bool isDepthOnly() const;
     bool hasDepth16() const;  ///< normalized integers
     /// Something is stored or resolved that the pixel back end cannot do.
     bool storesInSoftware() const;
@@ -97,6 +96,8 @@ public:
         DepthStencilOperations operations;
         bool pixelsWriteMemory = false;  ///< some program of the pass does, beside its targets
     };
+    /// The pass ends with depth and nothing else. So does the command that puts its copy back.
+    bool endsWithDepthAlone(Piece piece, bool pixelsWriteMemory) const;
     /// Addresses in the record hold for as long as `buffers` do.
     void assignRenderRegisters(ZarnRenderCommandRec& record, Piece piece,
                                const DepthStencilPlan& depthStencil,

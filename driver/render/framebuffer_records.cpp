@@ -117,6 +117,11 @@ bool Framebuffer::contentsMatter() const {
            (masks.deferred & config.resolvePresent);
 }
 
+bool Framebuffer::endsWithDepthAlone(Piece piece, bool pixelsWriteMemory) const {
+    return piece.isLast && !pixelsWriteMemory && !config.imageblockSampleLength &&
+           config.attachments[depthIndex].image.texture && !(config.present & colorAttachments);
+}
+
 void Framebuffer::assignCommandFields(ZarnRenderCommandRec& record, Piece piece,
                                       const DepthStencilPlan& plan, Drawn drawn) const {
     auto& rendering = record.rendering;
@@ -152,7 +157,7 @@ void Framebuffer::assignCommandFields(ZarnRenderCommandRec& record, Piece piece,
         common.stencilLoad.address = common.stencilLoad.metadata = addresses[2] = addresses[3] = 0;
     }
     auto words = plan.pass;
-    words.control.set<Control::HasDepth>(piece.isLast && isDepthOnly() && !drawn.pixelsWriteMemory);
+    words.control.set<Control::HasDepth>(endsWithDepthAlone(piece, drawn.pixelsWriteMemory));
     words.enable(Operations::fromRaw(operations));
     common.depthStencilControl = words.control.raw();
     if (operations & loads || (operations & stores && contentsMatter())) {

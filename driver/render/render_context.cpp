@@ -401,9 +401,14 @@ void RenderContext::encodeFollowUp(const DepthStencilPlan::FollowUp& work, bool 
     body.geometry.layerCount = 1;
     body.identification = common.identification;
     body.common.counterSample = sampleCounters(1);
-    framebuffer.assignFollowUpRegisters(body.common, work.buffers);
+    auto buffers = work.buffers;
+    if (!work.resolves) {
+        buffers.control.set<DepthStencilControl::HasDepth>(
+            framebuffer.endsWithDepthAlone(piece(), _soFar.pixelsWriteMemory));
+        useDepthCopy();
+    }
+    framebuffer.assignFollowUpRegisters(body.common, buffers);
     leadOn();
-    if (!work.resolves) useDepthCopy();
     framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
                                 resourcesOfAttachments);
     common.record.endCommand(label, isLast);

@@ -338,6 +338,33 @@ wholePass 1
 )");
 }
 
+/// A pass that reads its own depth works on a copy, which goes back like the depth of the pass.
+TEST_F(Records, OfThePassAndItsCopyOfDepth) {
+    pass->depthAttachment.texture = image(TLQPixelFormatDepth32);
+    pass->depthAttachment.storeAction = TLQStoreActionStore;
+    const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+    descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    descriptor->fragmentFunction =
+        function({.name = "look", .textures = {0}}, TLQFunctionTypeFragment);
+    const auto shapes = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
+    ASSERT_TRUE(shapes) << failure();
+    const auto states = platform::make<TLQDepthStencilDescriptor>();
+    states->isDepthWriteEnabled = true;
+    const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
+    encoder->setRenderPipelineState(shapes.get());
+    encoder->setDepthStencilState(device->newDepthStencilStateWithDescriptor(states.get()).get());
+    encoder->setFragmentTexture(pass->depthAttachment.texture.get(), 0);
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->endEncoding();
+    std::vector<std::uint64_t> ends;
+    std::istringstream lines(text());
+    for (std::string name, value; lines >> name >> value;) {
+        if (name == "depthStencilControl") ends.push_back(std::stoull(value, nullptr, 16) & 1);
+        std::getline(lines, value);
+    }
+    EXPECT_EQ(ends, (std::vector<std::uint64_t>{1, 1}));
+}
+
 /// What other passes say differently than one with a single target.
 TEST_F(Records, SayWhatIsDifferent) {
     const auto linesOf = [](const std::string& text) {

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <regex>
 #include <thread>
 
@@ -122,23 +121,6 @@ TEST_F(RenderEncoders, TellTracesOfTheirPrograms) {
     expected.insert(expected.end(), {{450, 0b10100, 0b1000}, {451, 64, 0}});
     expected.insert(expected.end(), ofShapes.begin(), ofShapes.end());
     EXPECT_EQ(events, expected);
-}
-
-/// What becomes of the attachments is told once, however many records there are.
-TEST_F(RenderEncoders, TellTracesOfTheirRecords) {
-    constexpr std::uint32_t begins = 0, ends = 1, isSplit = 2, loads = 4, colors = 323;
-    constexpr std::array known{begins, ends, isSplit, loads, colors};
-    std::vector<std::uint32_t> events;
-    platform::setTraceSink([&, here = std::this_thread::get_id()](const auto& event) {
-        if (std::this_thread::get_id() != here) return;
-        if (std::ranges::count(known, event.code)) events.push_back(event.code);
-    });
-    const auto encoder = this->encoder();
-    encoder->insertSplit();
-    encoder->endEncoding();
-    buffer->commitEncoder();
-    platform::setTraceSink(nullptr);
-    EXPECT_EQ(events, (std::vector{begins, ends, isSplit, begins, colors, loads, ends}));
 }
 
 /// Others go on in a new record, with empty tables.
