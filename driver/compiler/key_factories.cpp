@@ -38,18 +38,14 @@ std::uint64_t writeRounding(std::uint64_t textureWriteRoundingMode) {
 
 // ---- Compile options
 
-/// Applications give switches as numbers, too.
-bool isSet(const platform::Dictionary& options, const char* name) {
-    return platform::get<bool>(options, name) || platform::get<std::uint64_t>(options, name);
-}
-
 /// What the application's own compiler options ask for.
 CompileOptions requestedOptions(const platform::Dictionary& options) {
     return CompileOptions{}
-        .set<CompileOptions::UncheckedTextures>(isSet(options, "disableTextureRWBoundsCheck"))
+        .set<CompileOptions::UncheckedTextures>(
+            platform::get<bool>(options, "disableTextureRWBoundsCheck"))
         .set<CompileOptions::RegisterLimit>(
             platform::get<std::uint32_t>(options, "maxNumRegisters"))
-        .set<CompileOptions::StackShadow>(isSet(options, "zarn_enable_stack_shadow"));
+        .set<CompileOptions::StackShadow>(platform::get<bool>(options, "zarn_enable_stack_shadow"));
 }
 
 /// The same for all programs of a device.
@@ -143,7 +139,8 @@ ComputeProgramKey UserProgramKeyFactory::CreateComputeProgramKey(
         .set<Word::SimdBarrier>(options.get<DeviceOptions::SimdBarrier>())
         .set<Word::Bit7>(options.get<DeviceOptions::Compute21>())
         .set<Word::ConstantSamplers>(bool(_pipelineOptions & TLQPipelineOptionConstantSamplers))
-        .set<Word::KeepLoops>(isSet(descriptor.driverCompilerOptions, "zarn_disable_licm"));
+        .set<Word::KeepLoops>(
+            platform::get<bool>(descriptor.driverCompilerOptions, "zarn_disable_licm"));
     return key;
 }
 

@@ -68,8 +68,7 @@ bool blitsWithKernels() {
     }
     const auto settings =
         platform::mainBundleInformation("ZarnDriverSetting").as<platform::Dictionary>();
-    constexpr const char* key = "EnableQSLBlit";
-    return platform::get<bool>(settings, key) || platform::get<std::int64_t>(settings, key) != 0;
+    return platform::get<bool>(settings, "EnableQSLBlit");
 }
 
 /// What nobody knows counts as none.

@@ -68,14 +68,17 @@ struct Value : ValueContent {
     bool empty() const noexcept { return index() == 0; }
 
     /// The content, or `fallback` when it is of another kind. Whole numbers are one kind: any of
-    /// them counts when `T` can hold it.
+    /// them counts when `T` can hold it. As a truth value, all but 0 are true.
     template <class T>
     T as(T fallback = {}) const;
 };
 
 template <class T>
 T Value::as(T fallback) const {
-    if constexpr (std::integral<T> && !std::same_as<T, bool>) {
+    if constexpr (std::same_as<T, bool>) {
+        if (auto* content = std::get_if<bool>(this)) return *content;
+        return as<std::int64_t>(fallback) != 0;
+    } else if constexpr (std::integral<T>) {
         if (auto* number = std::get_if<std::int64_t>(this)) {
             return std::in_range<T>(*number) ? T(*number) : fallback;
         }

@@ -8,9 +8,11 @@ namespace platform {
 namespace {
 
 TEST(Value, AnotherKindGivesTheFallback) {
-    const Dictionary entries = {{"flag", true}, {"three", 3}, {"minus", -1}, {"text", "words"}};
+    const Dictionary entries = {
+        {"flag", true}, {"none", 0}, {"three", 3}, {"minus", -1}, {"text", "words"}};
     EXPECT_TRUE(get<bool>(entries, "flag"));
-    EXPECT_FALSE(get<bool>(entries, "three"));
+    EXPECT_FALSE(get<bool>(entries, "none", true));
+    EXPECT_TRUE(get<bool>(entries, "three"));
     EXPECT_FALSE(get<bool>(entries, "text"));
     EXPECT_EQ(get<std::uint32_t>(entries, "three"), 3u);
     EXPECT_EQ(get<std::uint32_t>(entries, "minus", 8), 8u);
