@@ -125,9 +125,10 @@ void SpecializableRenderPipelineState::reconstructColorAttachments(
         auto& attachment = attachments[i];
         attachment.pixelFormat = known.pixelFormat;
         if (known.pixelFormat == TLQPixelFormatNone) continue;
-        if (known.blendingState != TLQBlendingStateOff) attachment = known;  // with its factors
         attachment.blendingState = known.blendingState;
         attachment.writeMask = known.writeMask;
+        if (known.blendingState == TLQBlendingStateOff) continue;
+        for (const auto& field : blendFields) attachment.*field.value = known.*field.value;
     }
 }
 

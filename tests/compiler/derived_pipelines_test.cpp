@@ -196,6 +196,7 @@ TEST_F(DerivedPipelines, TellWhatIsOpen) {
     auto& attachment = descriptor->colorAttachments[0];
     attachment.blendingState = TLQBlendingStateOn;
     attachment.sourceRGBBlendFactor = TLQBlendFactorUnspecialized;
+    descriptor->colorAttachments[1].pixelFormat = rgba8;
     const auto pipeline = make(descriptor);
     ASSERT_TRUE(pipeline) << failure();
     const auto shown = platform::cast<TLQ4RenderPipelineDescriptor>(
@@ -203,6 +204,8 @@ TEST_F(DerivedPipelines, TellWhatIsOpen) {
     ASSERT_TRUE(shown);
     EXPECT_EQ(shown->colorAttachments[0].pixelFormat, rgba8);
     EXPECT_EQ(shown->colorAttachments[0].sourceRGBBlendFactor, TLQBlendFactorUnspecialized);
+    EXPECT_EQ(shown->colorAttachments[1].pixelFormat, rgba8);
+    EXPECT_EQ(shown->colorAttachments[1].sourceRGBBlendFactor, TLQBlendFactorOne);  // unused
     shown->colorAttachments[0].sourceRGBBlendFactor = 4;
     shown->colorAttachments[0].pixelFormat = rgba16Float;  // is known already
     const auto specialized = specialize(pipeline, shown);
