@@ -50,7 +50,6 @@ struct BlitRegion {
 /// Texels in a buffer.
 struct BlitRows {
     BlitMemory start = {};
-    BlitFormat format = {};  ///< also of texels that go from texture to texture
     std::uint32_t texelBytes = 0;
     std::uint64_t rowBytes = 0;
 };
@@ -60,6 +59,7 @@ struct BlitRows {
 struct Blit {
     BlitImage destination = {}, source = {};
     BlitRegion region = {};
+    BlitFormat format = {};  ///< of the texels, wherever they are
     BlitRows rows = {};
     std::span<const std::uint8_t> texel = {};
     std::uint32_t samples = 1;  ///< of a texel; several take a render pass

@@ -166,7 +166,7 @@ void BlitContext::copyImages(const BlitTexturePlace& place, const TLQSize& size,
     const auto [x, y] = elementsAt(place);
     for (std::uint64_t i = 0; i < size.depth; ++i) {
         const auto offset = i * buffer.bytesPerImage;
-        Blit blit{.region = regionOf(texture, size), .rows = {.format = format}};
+        Blit blit{.region = regionOf(texture, size), .format = format};
         BlitImage image{&place.texture, &view, std::uint32_t(place.origin.z + i)}, other;
         if (format.samples > 1 && !toTexture) {
             blit.region.sourceX = x;
@@ -182,7 +182,7 @@ void BlitContext::copyImages(const BlitTexturePlace& place, const TLQSize& size,
         if (rows) {
             other = {buffer.start.resource, &*rows};
         } else {
-            blit.rows = {buffer.start + offset, format, texelBytes, buffer.bytesPerRow};
+            blit.rows = {buffer.start + offset, texelBytes, buffer.bytesPerRow};
         }
         if (toTexture) {
             blit.region.destinationX = x;
@@ -205,7 +205,8 @@ void BlitContext::copySamplesToBuffer(const BlitBuffer& destination, const BlitI
                                       std::uint32_t texelBytes) {
     Blit blit{.source = source,
               .region = region,
-              .rows = {destination.start, format, texelBytes, destination.bytesPerRow},
+              .format = format,
+              .rows = {destination.start, texelBytes, destination.bytesPerRow},
               .samples = format.samples};
     auto samples = region;
     samples.width *= format.samples;
@@ -351,7 +352,7 @@ void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTextu
                                         std::uint32_t(destination.origin.z + i)},
                         .source = {&source.texture, &fromView, std::uint32_t(source.origin.z + i)},
                         .region = region,
-                        .rows = {.format = format},
+                        .format = format,
                         .samples = to.params.sampleCount});
     }
 }

@@ -33,7 +33,7 @@ void BlitContext::fillMetadata(const BlitTexturePlace& place, std::uint8_t heade
             nullptr);
         _commands.blit({.destination = {&place.texture, &view},
                         .region = {size.width, size.height},
-                        .rows = {.format = format},
+                        .format = format,
                         .texel = headers});
     }
 }
@@ -54,7 +54,7 @@ void BlitContext::optimizeContentsForUncompressedAccess(const BlitTexturePlace& 
             _commands.blit({.destination = {&place.texture, &to, i},
                             .source = {&place.texture, &from, i},
                             .region = {size.width, size.height},
-                            .rows = {.format = format},
+                            .format = format,
                             .samples = format.samples});
         }
         const auto headers =

@@ -341,7 +341,7 @@ void BlitDispatchContext::finish(ZarnRenderCommandRec& points, const BlitMemory&
 
 void BlitDispatchContext::launch(const Blit& blit) {
     setupSparseStateForCompute(blit.isSparse());
-    const auto& [destination, source, region, rows, texel, samples, isScaled] = blit;
+    const auto& [destination, source, region, format, rows, texel, samples, isScaled] = blit;
     Tables tables;
     auto& driver = tables.driver;
     auto program = Program{}
@@ -353,7 +353,7 @@ void BlitDispatchContext::launch(const Blit& blit) {
                        .set<Program::HasRegion>(!isScaled)
                        .set<Program::Scaled>(isScaled)
                        .set<Program::SourceHasOffset>((region.sourceX | region.sourceY) != 0)
-                       .set<Program::Format>(rows.format.commandCode);
+                       .set<Program::Format>(format.commandCode);
     driver.size = TexelPair::of(region.width, region.height).raw();
     if (rows.texelBytes != 0) driver.rowTexels = std::uint32_t(rows.rowBytes / rows.texelBytes);
     if (source) {

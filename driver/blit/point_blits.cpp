@@ -131,7 +131,7 @@ ZarnRenderCommandRec& blitTextureToBufferWithTA(ContextCommon& common, const Bli
         common,
         {.program = Word{}
                         .set<Word::Operation>(Word::copyTexels)
-                        .set<Word::Format>(rows.format.commandCode)
+                        .set<Word::Format>(blit.format.commandCode)
                         .set<Word::TexelBytesLog2>(ceilLog2(rows.texelBytes))
                         .set<Word::SampleCountLog2>(ceilLog2(samples))
                         .set<Word::SourceHasOffset>((region.sourceX | region.sourceY) != 0),

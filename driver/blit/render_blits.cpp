@@ -91,7 +91,7 @@ FastDraw drawOf(const Blit& blit, const BlitRectangle& rectangle) {
                            .set<Word::SourceIsInterchange>(
                                blit.source && blit.source->layout.order ==
                                                   ZarnHardwareTextureMemoryOrder::interchange)
-                           .set<Word::Format>(isBetweenTextures ? 0 : blit.rows.format.commandCode),
+                           .set<Word::Format>(isBetweenTextures ? 0 : blit.format.commandCode),
             .driver = {.sourceOrigin = TexelPair::of(blit.region.sourceX, blit.region.sourceY),
                        .width = blit.region.width / pixelsPerTexel(blit),
                        .height = blit.region.height,

@@ -61,7 +61,7 @@ void BlitContext::fillTexture(const BlitTexturePlace& destination, TLQSize size,
             _commands.blit({.destination = {&destination.texture, &view,
                                             std::uint32_t(destination.origin.z + i)},
                             .region = {width, height, x, y},
-                            .rows = {.format = format},
+                            .format = format,
                             .texel = whole,
                             .samples = format.samples});
         }
@@ -121,7 +121,7 @@ void BlitContext::generateMipmaps(ZarnFenworFamilyTexture& texture) {
                 _commands.blit({.destination = {&texture, &toView, i},
                                 .source = {&texture, &fromView},
                                 .region = {std::uint32_t(size.width), std::uint32_t(size.height)},
-                                .rows = {.format = format},
+                                .format = format,
                                 .isScaled = true});
             }
         }

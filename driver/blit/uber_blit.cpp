@@ -129,12 +129,12 @@ void QSLBlitDispatchContext::launch(const BlitElement& destination, const BlitEl
 // ---- Textures
 
 void QSLBlitDispatchContext::launch(const Blit& blit) {
-    const auto& [destination, source, region, rows, texel, samples, isScaled] = blit;
+    const auto& [destination, source, region, format, rows, texel, samples, isScaled] = blit;
     if (!destination) return launchToBuffer(blit);
-    const auto& kernel = kernelOf(
-        isScaled ? UberBlit::scaledTextureToTexture
-        : source ? UberBlit::textureToTexture
-                 : kernelForTexels(rows.format.kernelCode, destination->params.pixelFormat));
+    const auto& kernel =
+        kernelOf(isScaled ? UberBlit::scaledTextureToTexture
+                 : source ? UberBlit::textureToTexture
+                          : kernelForTexels(format.kernelCode, destination->params.pixelFormat));
     const TexelThreads threads(*destination.texture, region);
     const auto group = threads.groupOf(kernel.variant->maximumThreads, {destination, source});
     const ComputeSize image{roundUp(group.x, threads.block.x), roundUp(group.y, threads.block.y),
@@ -159,7 +159,7 @@ void QSLBlitDispatchContext::launch(const Blit& blit) {
     } else {
         record.texelBytes = rows.texelBytes;
         record.rowBytes = std::uint32_t(rows.rowBytes);
-        record.format = rows.format.kernelCode;
+        record.format = format.kernelCode;
         record.sourceIsBuffer = 1;
         _buffers[Slots::sourceBuffer] = rows.start.address;
     }
@@ -177,16 +177,16 @@ void QSLBlitDispatchContext::launch(const Blit& blit) {
 }
 
 void QSLBlitDispatchContext::launchToBuffer(const Blit& blit) {
-    const auto& [destination, source, region, rows, texel, samples, isScaled] = blit;
+    const auto& [destination, source, region, format, rows, texel, samples, isScaled] = blit;
     _buffers[Slots::destinationBuffer] = rows.start.address;
-    bindTexture(Slots::sourceOfFormat(rows.format.kernelCode), source);
+    bindTexture(Slots::sourceOfFormat(format.kernelCode), source);
     bindRecord(Slots::bufferRecord,
                TextureToBufferArguments{.x = region.sourceX,
                                         .y = region.sourceY,
                                         .slice = source.slice,
                                         .texelBytes = rows.texelBytes,
                                         .rowBytes = std::uint32_t(rows.rowBytes),
-                                        .format = rows.format.kernelCode,
+                                        .format = format.kernelCode,
                                         .sourceIsVolume = source.texture->isVolume()});
     const auto& kernel = kernelOf(UberBlit::toBuffer);
     const TexelThreads threads(region.width, region.height);
