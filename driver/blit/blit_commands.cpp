@@ -6,7 +6,6 @@
 #include "driver/blit/blit_launch.h"
 #include "driver/hardware/resource_usage.h"
 #include "driver/resources/textures/fast_clear.h"
-#include "driver/submission/encoder_trace.h"
 #include "platform/gantrel/resource.h"
 
 namespace Zarn {
@@ -134,7 +133,7 @@ void BlitCommands::copyPackedElement(const BlitElement& destination, const BlitE
 
 void BlitCommands::clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
                                     const BlitMemory& data, const BlitMemory& metadata) {
-    trace(EncoderEvent::blitBegins);
+    const TracedBlit traced(*this);
     makeRoom();
     use(data, resourceUsageReadWrite);
     use(metadata, resourceUsageReadWrite);
@@ -147,7 +146,6 @@ void BlitCommands::clearMacroblocks(const FastClear& clear, const MacroblockArea
     launch(FastClearWord{}.set<FastClearWord::TexelSize>(clear.texelSize), arguments, data,
            {area.columns * clear.threadsPerBlock, area.rows, 1});
     barrier();
-    trace(EncoderEvent::blitEnds);
 }
 
 }  // namespace Zarn

@@ -12,10 +12,22 @@
 #include "driver/common/bits.h"
 #include "driver/compute/argument_tables.h"
 #include "driver/resources/textures/texture.h"
+#include "driver/submission/encoder_trace.h"
 
 namespace Zarn {
 
-class ContextCommon;
+/// Kernel traces tell where blits begin and end.
+class TracedBlit {
+public:
+    explicit TracedBlit(const BlitCommands& commands) : _commands(commands) {
+        _commands.trace(EncoderEvent::blitBegins);
+    }
+    ~TracedBlit() { _commands.trace(EncoderEvent::blitEnds); }
+    TracedBlit(const TracedBlit&) = delete;
+
+private:
+    const BlitCommands& _commands;
+};
 
 // ---- Buffers
 

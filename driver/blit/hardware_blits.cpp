@@ -227,7 +227,7 @@ BlitMemory BlitDispatchContext::patternFor(const BlitMemory& destination,
 }
 
 void BlitDispatchContext::run(const BufferBlit& blit, std::uint32_t elementBytes) {
-    const TracedBlit traced(_common, _encoderIdentifier);
+    const TracedBlit traced(*this);
     BlitCommands::run(blit, elementBytes);
 }
 
@@ -251,7 +251,7 @@ void BlitDispatchContext::launch(const BufferBlit& blit, std::uint64_t offset,
 
 void BlitDispatchContext::copyPackedElement(const BlitElement& destination,
                                             const BlitElement& source, std::uint32_t elementBytes) {
-    const TracedBlit traced(_common, _encoderIdentifier);
+    const TracedBlit traced(*this);
     BlitCommands::copyPackedElement(destination, source, elementBytes);
 }
 
@@ -285,7 +285,7 @@ void BlitDispatchContext::launch(const BlitElement& destination, const BlitEleme
 
 /// Several samples take a render pass, or at least its vertices.
 void BlitDispatchContext::blit(const Blit& blit) {
-    const TracedBlit traced(_common, _encoderIdentifier);
+    const TracedBlit traced(*this);
     if (blit.samples == 1) return BlitCommands::blit(blit);
     endPreviousBlitCommand({}, false);
     if (!blit.destination) {
@@ -304,7 +304,7 @@ void BlitDispatchContext::trace(EncoderEvent event) const {
 bool BlitDispatchContext::drawMipmaps(GantrelTellanResource& texture, const Texture& view,
                                       std::uint32_t levelCount) {
     for (const auto& pass : mipmapPasses(view, levelCount)) {
-        const TracedBlit traced(_common, _encoderIdentifier);
+        const TracedBlit traced(*this);
         endPreviousBlitCommand({}, false);
         finish(renderMRCDownsample(_common, texture, view, pass, _encoderIdentifier), texture,
                nullptr);
@@ -322,7 +322,7 @@ void BlitDispatchContext::finish(ZarnFastRenderCommandRec& body, GantrelTellanRe
 
 void BlitDispatchContext::blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
                                         const IndirectBlitArguments& record, std::uint32_t count) {
-    const TracedBlit traced(_common, _encoderIdentifier);
+    const TracedBlit traced(*this);
     endPreviousBlitCommand({}, false);
     auto& points =
         record.operation == IndirectBlitArguments::copy

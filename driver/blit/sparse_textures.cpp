@@ -36,7 +36,7 @@ void BlitDispatchContext::setupSparseStateForCompute(bool isSparse) {
 }
 
 const char* BlitDispatchContext::sparseTexture(const SparseTextureCommand& command) {
-    const TracedBlit traced(_common, _encoderIdentifier);
+    const TracedBlit traced(*this);
     const auto plan = planSparseTexture(command);
     if (plan.fault) return plan.fault;
     const auto& counters = command.counters;
@@ -164,7 +164,7 @@ const char* BlitDispatchContext::sparseTextureIndirect(GantrelTellanTexture* tex
         !platform::isWithin(offset, sizeof(TLQSparseMappingArguments), buffer->length())) {
         return "The buffer ends before";
     }
-    const TracedBlit traced(_common, _encoderIdentifier);
+    const TracedBlit traced(*this);
     beginComputePassIfNeeded();
     waitForAll();
     use(*texture, resourceUsageReadWrite);
