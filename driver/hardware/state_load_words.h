@@ -357,7 +357,7 @@ struct LocalMemoryShape : Word<LocalMemoryShape, std::uint16_t> {
 };
 struct LocalMemorySize : Word<LocalMemorySize, std::uint16_t> {
     struct SamplesCode : Field<0, 2> {};
-    struct SampleBytes : Field<4, 4, 3> {};  ///< of 8 bytes
+    struct SampleBytes : Field<4, 4, 3> {};  ///< a multiple of 8
     struct Granules : Field<8, 8, 8> {};     ///< of 256 bytes
     using Fields = FieldList<SamplesCode, SampleBytes, Granules>;
 };

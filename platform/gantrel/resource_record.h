@@ -91,7 +91,7 @@ struct GantrelResourceArgs {
     /// Of a buffer: the driver's own memory, which all queues share. Unless it is untracked, too,
     /// nobody else keeps its users in order.
     static constexpr std::uint64_t internal = 0x800000000, untracked = 0x1000000000;
-    /// Of a whole request, one or the other: the GPU runs something from this memory.
+    /// Of a whole request. With either bit, the GPU runs something from this memory.
     static constexpr std::uint64_t executed = 0x60000000;
     std::uint64_t metadataBytes = 0;  ///< compression metadata behind a texture's data
 
