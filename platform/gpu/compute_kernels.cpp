@@ -50,6 +50,13 @@ void answerThreadgroupRequests(Launch& launch) {
             chosen[side] = request.sizeInThreads ? size[side] : size[side] * threads;
             chosen[3 + side] = threads;
         }
+        // A core takes only so many at once: they should be large enough to fill it.
+        const auto isSmall = [&] {
+            const auto threads = chosen[3] * chosen[4] * chosen[5];
+            return threads != 0 && 2 * threads <= request.maximumThreads &&
+                   threads * request.coreThreadgroups < request.residentThreads;
+        };
+        while (isSmall()) chosen[3] *= 2;
     }
 }
 

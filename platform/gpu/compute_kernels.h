@@ -10,8 +10,7 @@ struct Launch;
 /// Compares two words and writes the link by which the control stream goes on.
 void writeDecidedLink(Launch& launch, Zarn::PredicateComparison comparison);
 
-/// Answers requests for threadgroups. There are no cores here to fill, so all keep what they ask
-/// for.
+/// Answers requests for threadgroups. Small ones get wider, as far as the limits allow.
 void answerThreadgroupRequests(Launch& launch);
 
 /// Leaves word that the GPU has come that far.

@@ -416,7 +416,44 @@ TEST_F(Dispatch, SizesInMemoryGetThreadgroupsToo) {
     EXPECT_EQ(stream(), alone + alone + alone +  //
                             program + dispatch + dispatch + barrier + program + dispatch + "end\n");
     run();
-    EXPECT_EQ(seen, (decltype(seen){{96, 32}, {96, 32}, {100, 16}, {100, 16}, {800, 8}, {800, 8}}));
+    EXPECT_EQ(seen,
+              (decltype(seen){{96, 32}, {96, 32}, {100, 32}, {100, 32}, {800, 32}, {800, 32}}));
+}
+
+/// Whoever chooses how large threadgroups are, the CPU or the GPU.
+TEST_F(Dispatch, LinkedFunctionsLimitTheirThreadgroups) {
+    constexpr std::uint32_t most = 64, size[] = {10000, 1, 1, 32, 1, 1};
+    const auto function = [&](platform::FunctionDescription description) {
+        const auto name = description.name;
+        return TLQLibrary::describe(device, {std::move(description)})->newFunctionWithName(name);
+    };
+    const auto limited = function({.name = "limited",
+                                   .type = TLQFunctionTypeVisible,
+                                   .more = [](platform::ReplyImage& image) {
+                                       image.metadata("__GPU_LD_MD").table(0).set(31, most);
+                                   }});
+    device->compileVisibleFunction(limited.get(), nullptr, nullptr);
+    std::vector<std::uint64_t> seen;
+    const auto descriptor = platform::make<TLQComputePipelineDescriptor>();
+    descriptor->computeFunction = function(
+        {.name = "note", .more = takesAnyShape, .runs = [&](platform::gpu::Launch& launch) {
+             seen.push_back(launch.threadsPerThreadgroup.width);
+         }});
+    descriptor->linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor->linkedFunctions->binaryFunctions = {limited};
+    const auto note = device->newComputePipelineStateWithDescriptor(descriptor.get());
+    const auto sizes = device->newBufferWithLength(sizeof size, 0);
+    std::memcpy(sizes->contents(), size, sizeof size);
+    queue->setGPUPriority(1);  // a core runs few of them, which should be large
+    const auto commands = queue->commandBuffer();
+    const auto encoder = commands->computeCommandEncoder();
+    encoder->setComputePipelineState(note.get());
+    encoder->dispatchThreads({size[0], 1, 1}, {size[3], 1, 1});
+    encoder->dispatchThreadsWithIndirectBuffer(sizes.get(), 0);
+    encoder->endEncoding();
+    commands->commit();
+    commands->waitUntilCompleted();
+    EXPECT_EQ(seen, (decltype(seen){most, most}));
 }
 
 /// What looks at them runs behind the kernel that writes them, whichever word orders the two.
