@@ -6,6 +6,7 @@
 #include <functional>
 #include <limits>
 #include <numeric>
+#include <set>
 #include <span>
 #include <thread>
 
@@ -1076,6 +1077,31 @@ TEST_F(BlitKernels, GoOnBehindMultisampledTextures) {
         encoder.copyFromBuffer(between.get(), 0, to.get(), 0, 100);
     });
     EXPECT_EQ(contentOf(to), contentOf(from));
+}
+
+/// Its texels are as large as others, but programs have to know what is in them.
+TEST(CompressedBlits, NameTheFormatOfPackedDepth) {
+    ::setenv("ZARN_SUPPORT_D24_S8", "1", true);
+    const auto device = newDevice();
+    std::set<std::uint64_t> formats;
+    const platform::CompilerHook hook([&](const platform::CompileRequest& request) {
+        if (request.kind == _CorvicStreamToken::blitCompute) {
+            const auto state = BlitComputeWord::fromRaw(request.words[request.words.size() - 2]);
+            formats.insert(state.get<BlitComputeWord::Format>());
+        }
+        return std::optional<TLQBinaryRequestReply>();
+    });
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = TLQPixelFormatDepth24Stencil8;
+    descriptor->width = descriptor->height = 64;
+    const auto from = device->newTextureWithDescriptor(descriptor.get()),
+               to = device->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(to);
+    const auto buffer = device->newCommandQueue()->commandBuffer();
+    const auto encoder = buffer->blitCommandEncoder();
+    encoder->copyFromTexture(from.get(), 0, 0, {}, {20, 20, 1}, to.get(), 0, 0, {5, 5, 0});
+    encoder->endEncoding();
+    EXPECT_EQ(formats, (std::set<std::uint64_t>{1, 24}));
 }
 
 /// Programs with many registers leave room for few threads.

@@ -139,6 +139,7 @@ TEST(DeviceServices, TracesThatStartLateHearOfPipelinesFirst) {
         device, {{.name = "add"}, {.name = "place", .type = TLQFunctionTypeVertex}});
     TLQComputePipelineDescriptor compute;
     compute.computeFunction = library->newFunctionWithName("add");
+    compute.computeFunction->label = "adder";
     TLQRenderPipelineDescriptor render;
     render.vertexFunction = library->newFunctionWithName("place");
     render.isRasterizationEnabled = false;
@@ -158,7 +159,7 @@ TEST(DeviceServices, TracesThatStartLateHearOfPipelinesFirst) {
     names.clear();
     const auto sum = device->newComputePipelineStateWithDescriptor(&compute);
     const auto shape = device->newRenderPipelineStateWithDescriptor(&render);
-    EXPECT_EQ(texts, "Label=sum \t  |Label=shape \t\t\t\t\t\t\t\t  Vertex| ");
+    EXPECT_EQ(texts, "Label=adder \t  |Label=shape \t\t\t\t\t\t\t\t  Vertex| ");
     names.clear();
     texts.clear();
     platform::notify::post(signpostNotification, 1);
