@@ -138,6 +138,8 @@ void ComputeContext::beginComputePass() {
 
 void ComputeContext::markTreeBuilder() {
     _buildsTrees = true;
+    _stage = WorkStage::accelerationStructure;
+    common.barriers.countedAs = std::uint32_t(_stage);
     _body->sparseKernels = _body->buildsTrees = 1;
 }
 

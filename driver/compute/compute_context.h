@@ -184,7 +184,7 @@ public:
     bool hasDispatched() const { return _dispatched; }
     /// The record reads samples that earlier ones have taken.
     void markCounterHeapResolve() { _body->counterHeapResolve = 1; }
-    /// All records do from now on.
+    /// All records do from now on, and are no dispatches for barriers.
     void markTreeBuilder();
 
     /// Tells kernel traces of something that happens to the encoder.
@@ -276,7 +276,7 @@ private:
     SampledPrograms* const _sampled;
     TLQSampleBufferAttachment* const _samples;
     ZarnComputeCommandRec* const _guestBody;
-    const WorkStage _stage;
+    WorkStage _stage;
     const std::uint32_t _priority;           ///< normal for a guest, else the command buffer's
     std::uint32_t _firstMarker = 0;          ///< of the open record, in the command buffer's list
     ZarnComputeCommandRec* _body = nullptr;  ///< of the open record

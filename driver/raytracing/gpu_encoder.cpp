@@ -39,7 +39,6 @@ bool Encoder::initWithCommandBuffer(ZarnFenworFamilyCommandBuffer* commandBuffer
                                  : platform::make<TLQComputePassDescriptor>();
     _substreams = std::uint32_t(commandBuffer->device()->maximumComputeSubstreams());
     pass->substreamCount = _substreams;
-    pass->usedForRaytracingEmulation = true;
     _encoder = platform::cast<ZarnFenworFamilyComputeContext>(
         commandBuffer->computeCommandEncoderWithDescriptor(pass.get()));
     if (!_encoder) return false;

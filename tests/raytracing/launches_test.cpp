@@ -83,6 +83,25 @@ TEST_P(BuilderLaunches, OfBuildsFromTheRoot) {
                   "126 1x1x1 by 32x1x1\n182 1x1x1 by 1x1x1\n");
 }
 
+/// Who waits for dispatches need not wait for trees.
+TEST_P(BuilderLaunches, AreAStageOfTheirOwn) {
+    Shapes shapes(device, 4);
+    shapes.addBoxes(100);
+    const auto tree = newStructure(*shapes.descriptor), copy = newStructure(*shapes.descriptor);
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->accelerationStructureCommandEncoder();
+    encoder->copyAccelerationStructure(tree.get(), copy.get());
+    encoder->endEncoding();
+    buffer->commitEncoder();
+    const auto& storage = *buffer->commandBufferStorage();
+    ZarnStreamHardwareCommandRec record;
+    std::memcpy(
+        &record,
+        storage.kernelCommands.data() + storage.segments.at(0).start + sizeof(KernelCommandHeader),
+        sizeof record);
+    EXPECT_EQ(record.workKindA, std::uint32_t(WorkStage::accelerationStructure));
+}
+
 TEST_P(BuilderLaunches, OfWhatFollows) {
     Shapes shapes(device, 3);
     shapes.addBoxes(100);
