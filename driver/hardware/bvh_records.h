@@ -83,7 +83,8 @@ struct BVHHeader {
     BVHLeafKind leafKind;
     std::uint32_t depth;  ///< levels of nodes
     std::uint32_t keyframes;
-    std::uint32_t unused56[2];
+    std::uint32_t toldLeafBytes;  ///< what the driver told its kernels; 0 in trees of the host
+    std::uint32_t unused60;
     BVHVersion version;
     std::uint32_t unused68;
     std::uint64_t usedSize;

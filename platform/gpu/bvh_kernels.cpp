@@ -4,12 +4,15 @@
 #include "platform/gpu/bvh_kernels.h"
 
 #include <algorithm>
+
+#include "driver/hardware/program_key_words.h"
 #include "platform/gpu/bvh_copies.h"
 #include "platform/gpu/bvh_data.h"
 #include "platform/gpu/bvh_memory.h"
 #include "platform/gpu/bvh_scene.h"
 #include "platform/gpu/bvh_scratch.h"
 #include "platform/gpu/bvh_structure.h"
+#include "platform/gpu/format.h"
 #include "platform/tellan/tlq_ray_tracing.h"
 
 namespace platform::gpu {
@@ -39,6 +42,17 @@ void countThreads(Launch& launch) {
         std::uint32_t(std::clamp<std::uint64_t>(needed, rule.fewestThreads, ~0u));
 }
 
+/// Here one call does the work of all threads. On a real GPU each does no more than its part.
+void needThreads(const Launch& launch, std::uint64_t elements, std::uint64_t perThread = 1) {
+    if (launch.threads() * perThread < elements) {
+        launch.fault(launch.code, formatted("\"%s\" has too few threads for %llu elements",
+                                            std::string(launch.name).c_str(), wide(elements)));
+    }
+}
+std::uint64_t threadgroupsOf(const Launch& launch) {
+    return launch.grid.width / launch.threadsPerThreadgroup.width;
+}
+
 // ---- Builds
 
 constexpr std::uint32_t structuresSlot = 59;  ///< addresses, by index
@@ -55,13 +69,22 @@ std::uint64_t childAddresses(const Launch& launch, std::uint64_t list) {
 }
 
 /// `leafBytes`: what the driver tells its kernels. It reserves some more behind each leaf.
-void build(const Launch& launch, const BVHScene& scene, const BVHStructurePlan& plan,
+void build(const Launch& launch, const BVHScene& scene, BVHStructurePlan plan,
            std::uint32_t leafBytes) {
     constexpr std::uint32_t behindLeaf = 4;
     if (scene.leafBytes() > leafBytes + behindLeaf) {
         launch.fault(plan.destination.address, "the leaves of a tree lie too close together");
     }
+    plan.toldLeafBytes = leafBytes;
     buildStructure(launch, scene, plan);
+}
+
+/// By them real programs pack triangles into nodes. In front stands where each table begins.
+void needNodeTables(const Launch& launch, std::uint64_t tables, BVHVersion version) {
+    const std::uint32_t count = generationOf(version) < 5 ? 34 : 28;
+    if (valueAt<std::uint32_t>(launch, tables) != count * sizeof(std::uint32_t)) {
+        launch.fault(tables, "these are not the tables that nodes are packed by");
+    }
 }
 
 /// By the number that records have for the layouts of instances that rest.
@@ -69,8 +92,10 @@ constexpr std::uint64_t restingTypes[] = {TLQInstanceDescriptorTypeDefault,
                                           TLQInstanceDescriptorTypeIndirect,
                                           TLQInstanceDescriptorTypeUserID};
 
-void buildFromLeaves(const Launch& launch, std::uint64_t address) {
-    const auto params = valueAt<BVHSmallBuildParams>(launch, address);
+void buildFromLeaves(const Launch& launch, const BVHSmallBuildParams& params) {
+    if (params.flags.get<BVHBuildFlags::QtbEnabled>()) {
+        needNodeTables(launch, params.qtbTablesAddress, params.version);
+    }
     fillScratch(launch, params);
     BVHStructurePlan plan{params.destination, params.structureId, params.version};
     std::unique_ptr<BVHScene> scene;
@@ -98,14 +123,30 @@ void buildFromLeaves(const Launch& launch, std::uint64_t address) {
     clearSizes(launch, params.launchSizes.address, params.launchSizes.count);
 }
 
-void buildOne(Launch& launch) {
-    buildFromLeaves(launch, launch.buffer<const std::uint8_t>(paramsSlot).address());
+void buildMedium(Launch& launch) {
+    buildFromLeaves(launch, launch.buffer<const BVHSmallBuildParams>(paramsSlot)[0]);
 }
 
+/// There is a kernel for each width of numbers.
+void buildSmall(const Launch& launch, std::uint64_t address) {
+    constexpr std::uint32_t widths = 3;
+    const auto params = valueAt<BVHSmallBuildParams>(launch, address);
+    const auto kernel = BvhBuilderWord::fromRaw(launch.keyState).get<BvhBuilderWord::Kernel>();
+    if (params.indexWidthClass != (kernel - BuilderKernels::buildSmall) % widths) {
+        launch.fault(address, "a small build runs in a kernel that counts in other numbers");
+    }
+    buildFromLeaves(launch, params);
+}
+void buildOne(Launch& launch) {
+    buildSmall(launch, launch.buffer<const std::uint8_t>(paramsSlot).address());
+}
+
+/// One in each threadgroup.
 void buildGroup(Launch& launch) {
     const auto group = launch.buffer<const BVHGroupedBuild>(paramsSlot)[0];
-    for (std::uint32_t i = 0; i < group.count; ++i) {
-        buildFromLeaves(launch, launch.at<const std::uint64_t>(group.params)[i]);
+    const auto count = std::min<std::uint64_t>(threadgroupsOf(launch), group.count);
+    for (std::uint64_t i = 0; i < count; ++i) {
+        buildSmall(launch, launch.at<const std::uint64_t>(group.params)[i]);
     }
 }
 
@@ -119,13 +160,16 @@ template <std::uint64_t bytes>
 void prepareInstances(Launch& launch) {
     constexpr std::uint32_t instanceSlot = 6;
     const auto params = launch.buffer<const TopDownInstanceParams>(instanceSlot)[0];
+    needThreads(launch, params.mostInstances);
     fillScratch(launch, params.prepared, bytes * params.mostInstances);
 }
 
 void pairTriangles(Launch& launch) {
     constexpr std::uint32_t pairingSlot = 5, countSlot = 6;
-    fillScratch(launch, launch.buffer<const TrianglePairingParams>(pairingSlot)[0],
-                launch.buffer<const std::uint32_t>(countSlot)[0]);
+    const auto params = launch.buffer<const TrianglePairingParams>(pairingSlot)[0];
+    const auto triangles = launch.buffer<const std::uint32_t>(countSlot)[0];
+    needThreads(launch, triangles, params.trianglesPerGroup / launch.threadsPerThreadgroup.width);
+    fillScratch(launch, params, triangles);
 }
 
 /// The cuts that follow have nothing to do.
@@ -261,6 +305,12 @@ std::uint64_t typeOfCode(std::uint16_t code) {
 
 void refit(const Launch& launch, const RefitParams& params) {
     const auto target = params.target.address;
+    const auto header = valueAt<BVHHeader>(launch, target);
+    if (header.toldLeafBytes != 0 && header.toldLeafBytes != params.leafBytes &&
+        header.toldLeafBytes != params.secondLeafBytes) {
+        launch.fault(target, "a refit looks for the leaves of a tree where there are none");
+    }
+    if (params.qtbEnabled) needNodeTables(launch, params.qtbTables, header.version);
     if (params.leafCode < bvhInstanceLeafCodes[0]) {  // also without geometries
         if (!params.refitsVertexData) return;
         PrimitiveInputs inputs{params.geometries};
@@ -315,14 +365,25 @@ void refitLevelOfAll(Launch& launch) {
 constexpr std::uint32_t copySlot = 12;
 
 void copyOne(Launch& launch) {
-    copyStructure(launch, launch.buffer<const CopyParams>(copySlot)[0]);
+    constexpr std::uint32_t bytesSlot = 16;
+    auto copy = launch.buffer<const CopyParams>(copySlot)[0];
+    const auto bytes = launch.threads() * launch.buffer<const std::uint32_t>(bytesSlot)[0];
+    copy.source.count = std::min(copy.source.count, bytes);
+    copyStructure(launch, copy);
 }
 
+/// Each threadgroup copies a block of the structure that it falls to.
 void copyAll(Launch& launch) {
-    constexpr std::uint32_t countSlot = 14;
+    constexpr std::uint32_t bytesSlot = 9, firstBlocksSlot = 13, countSlot = 14;
+    const auto firstBlocks = launch.buffer<const std::uint32_t>(firstBlocksSlot);
     const auto count = launch.buffer<const std::uint32_t>(countSlot)[0];
+    const auto blockBytes =
+        launch.threadsPerThreadgroup.width * launch.buffer<const std::uint32_t>(bytesSlot)[0];
     for (std::uint32_t i = 0; i < count; ++i) {
-        copyStructure(launch, launch.buffer<const CopyParams>(copySlot)[i]);
+        auto copy = launch.buffer<const CopyParams>(copySlot)[i];
+        const auto end = i + 1 < count ? firstBlocks[i + 1] : threadgroupsOf(launch);
+        copy.source.count = std::min(copy.source.count, (end - firstBlocks[i]) * blockBytes);
+        copyStructure(launch, copy);
     }
 }
 
@@ -337,8 +398,7 @@ void copyCompacted(Launch& launch) {
 
 void writeCompactedSizes(Launch& launch) {
     const auto records = launch.buffer<const std::uint64_t>(0);
-    const auto count = launch.grid.width / launch.threadsPerThreadgroup.width;
-    for (std::uint64_t i = 0; i < count; ++i) {
+    for (std::uint64_t i = 0; i < threadgroupsOf(launch); ++i) {
         const auto params = valueAt<CompactedSizeParams>(launch, records[i]);
         const auto size = valueAt<BVHHeader>(launch, params.structure.address).usedSize;
         std::memcpy(launch.bytes(params.destination, params.width), &size, params.width);
@@ -361,6 +421,7 @@ void writeSerializedHeader(Launch& launch) {
 void nameChildrenByPlace(Launch& launch) {
     const auto params = launch.buffer<const SerializeParams>(serializeSlot)[0];
     const auto places = launch.at<const std::uint32_t>(params.places);
+    needThreads(launch, instancesOf(valueAt<BVHHeader>(launch, params.structure)));
     nameChildrenByPlace(launch, params.destination + sizeof(SerializedHeader),
                         [&](std::uint32_t index) { return places[index]; });
 }
@@ -391,15 +452,18 @@ void writeTraversalDepth(Launch& launch) {
 constexpr std::uint32_t deserializeSlot = 15, instanceCountSlot = 19;
 
 void loadSerialized(Launch& launch) {
+    auto params = launch.buffer<const DeserializeParams>(deserializeSlot)[0];
+    params.serializedBytes = std::min(params.serializedBytes, launch.threads());  // one for each
     launch.buffer<std::uint32_t>(instanceCountSlot)[0] =
         loadSerialized(launch, launch.buffer<const std::uint8_t>(copySlot).address(),
-                       launch.buffer<const std::uint8_t>(destinationSlot).address(),
-                       launch.buffer<const DeserializeParams>(deserializeSlot)[0]);
+                       launch.buffer<const std::uint8_t>(destinationSlot).address(), params);
 }
 
 void connectChildren(Launch& launch) {
     constexpr std::uint32_t indicesSlot = 17, addressesSlot = 18;
-    connectChildren(launch, launch.buffer<const std::uint8_t>(destinationSlot).address(),
+    const auto tree = launch.buffer<const std::uint8_t>(destinationSlot).address();
+    needThreads(launch, instancesOf(valueAt<BVHHeader>(launch, tree)));
+    connectChildren(launch, tree,
                     {launch.buffer<const std::uint32_t>(indicesSlot).address(),
                      launch.buffer<const std::uint64_t>(addressesSlot).address(),
                      launch.buffer<const DeserializeParams>(deserializeSlot)[0].childCount});
@@ -419,6 +483,7 @@ void copyStrided(Launch& launch) {
     const auto to = params.destination + wide(params.destinationOffset),
                from = params.source + wide(params.sourceOffset);
     const auto count = wide(params.count);
+    needThreads(launch, count, params.elementsPerThread);
     if (size == 0) return;
     for (std::uint64_t i = 0; i < count; ++i) {
         std::memcpy(launch.bytes(to + i * word(params.destinationStride), size),
@@ -430,15 +495,16 @@ void copyStrided(Launch& launch) {
 void copyPrimitiveData(Launch& launch) {
     copyPrimitiveData(launch, launch.buffer<const std::uint8_t>(destinationSlot).address(),
                       launch.buffer<const BVHGeometryRecord>(copySlot).address(),
-                      launch.grid.width / launch.threadsPerThreadgroup.width);
+                      threadgroupsOf(launch));
 }
 
 constexpr std::uint32_t offsetSlot = 11;
 
 void copyControlPoints(Launch& launch) {
+    const auto params = launch.buffer<const ControlPointParams>(copySlot)[0];
+    needThreads(launch, std::uint64_t(params.controlPointCount) * params.keyframeCount);
     copyControlPoints(launch, launch.buffer<const std::uint8_t>(destinationSlot).address(),
-                      launch.buffer<const std::uint64_t>(offsetSlot)[0],
-                      launch.buffer<const ControlPointParams>(copySlot)[0]);
+                      launch.buffer<const std::uint64_t>(offsetSlot)[0], params);
 }
 
 void copyMotionTransforms(Launch& launch) {
@@ -496,7 +562,7 @@ std::vector<BVHKernel> workingKernels() {
         {K::buildSmallGroup, {paramsSlot, structuresSlot}, buildGroup},
         {K::buildSmallGroup + 1, {paramsSlot, structuresSlot}, buildGroup},
         {K::buildSmallGroup + 2, {paramsSlot, structuresSlot}, buildGroup},
-        {K::beginMediumBuild, {paramsSlot, structuresSlot}, buildOne},
+        {K::beginMediumBuild, {paramsSlot, structuresSlot}, buildMedium},
         {K::clearNodes, {0}, skipCuts},
         {K::beginWideBuild, {paramsSlot, structuresSlot}, buildWide},
         {K::beginOutput, {settingsSlot, formatSlot}, skipLevels},
@@ -514,8 +580,8 @@ std::vector<BVHKernel> workingKernels() {
         {K::refitWideLevel, {paramsSlot, 10, structuresSlot}, refitLevel},
         {K::refitWideLevelOfAll, {paramsSlot, structuresSlot}, refitLevelOfAll},
 
-        {K::copyStructure, {copySlot}, copyOne},
-        {K::copyStructures, {copySlot, 13, 14}, copyAll},
+        {K::copyStructure, {copySlot, 16}, copyOne},
+        {K::copyStructures, {9, copySlot, 13, 14}, copyAll},
         {K::prepareCompaction, {copySlot}, prepareCompaction},
         {K::copyCompacted, {copySlot}, copyCompacted},
         {K::writeCompactedSizes, {0}, writeCompactedSizes},

@@ -35,6 +35,7 @@ BVHHeader layOut(const BVHStructurePlan& plan, BVHLeafKind kind, std::uint64_t n
     header.leafBytes = leafBytesOf(kind, generationOf(plan.version));
     header.leafKind = kind;
     header.keyframes = plan.keyframes;
+    header.toldLeafBytes = plan.toldLeafBytes;
     header.version = plan.version;
     header.startTime = plan.startTime;
     header.endTime = plan.endTime;

@@ -28,6 +28,7 @@ struct BVHStructurePlan {
 
     std::uint64_t motionTransformBytes = 0;  ///< of instances
     std::uint64_t refitBytes = 0;            ///< behind everything else
+    std::uint32_t toldLeafBytes = 0;         ///< see `BVHHeader`
 };
 /// At most, with so many leaves.
 std::uint64_t structureBytes(const BVHStructurePlan& plan, Zarn::BVHLeafKind kind,

@@ -60,6 +60,26 @@ TEST_P(BuiltScenes, LargeTreesGrowInPartitions) {
     expectHits(build(*boxes.descriptor), boxes, 50);
 }
 
+/// Those that count as widely also share a launch.
+TEST_P(BuiltScenes, BuildsOfAllSizesShareAnEncoder) {
+    std::vector<Shapes> shapes;
+    std::vector<Structure> structures;
+    std::vector<Ref<GantrelTellanBuffer>> scratch;
+    run([&](_TLQAccelerationStructureCommandEncoder& encoder) {
+        for (const std::uint32_t count : {100, 3000, 50, 2500}) {
+            auto& descriptor = *shapes.emplace_back(device, count).descriptor;
+            shapes.back().addBoxes(count);
+            const auto sizes = device->accelerationStructureSizesWithDescriptor(&descriptor);
+            structures.push_back(
+                device->newAccelerationStructureWithSize(sizes.accelerationStructureSize));
+            scratch.push_back(device->newBufferWithLength(sizes.buildScratchBufferSize, 0));
+            encoder.buildAccelerationStructure(structures.back().get(), &descriptor,
+                                               scratch.back().get(), 0);
+        }
+    });
+    for (std::size_t i = 0; i < shapes.size(); ++i) expectHits(structures[i], shapes[i], 50);
+}
+
 /// More geometries than the other builders count.
 TEST_P(BuiltScenes, ManyGeometriesAreCutFromTheRoot) {
     constexpr std::uint32_t count = 16400;
