@@ -115,7 +115,10 @@ void RenderContext::endJoinedPass(RenderContext* next) {
 
 std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts) {
     RenderContext::ClearedResults cleared;
-    for (const auto& part : parts) part.context->keepVisibilityResults(cleared);
+    for (const auto& part : parts) {
+        part.context->keepVisibilityResults(cleared);
+        part.context->framebuffer.storeActions.finalize();
+    }
     std::vector<std::span<const PassPart>> records;
     while (!parts.empty()) {
         auto& head = *parts.front().context;

@@ -20,6 +20,7 @@
 #include "platform/tellan/tlq_rasterization_rate_map.h"
 #include "tests/compiler/pipeline_test.h"
 #include "tests/support/argument_ways.h"
+#include "tests/support/commit_and_wait.h"
 
 namespace Zarn {
 namespace {
@@ -56,9 +57,14 @@ protected:
     /// The records of everything that was encoded.
     std::string text() { return text(*buffer); }
     static std::string text(GantrelTellanCommandBufferBase& buffer) {
+        std::string text;
+        for (const auto& record : records(buffer)) text += record;
+        return text;
+    }
+    static std::vector<std::string> records(GantrelTellanCommandBufferBase& buffer) {
         buffer.commitEncoder();
         auto& storage = *buffer.commandBufferStorage();
-        std::string text;
+        std::vector<std::string> records;
         for (const auto& segment : storage.segments) {
             const auto* const start = &storage.kernelCommands[segment.start];
             const auto type = platform::gpu::read<ZarnStreamHardwareCommandRec>(
@@ -66,17 +72,17 @@ protected:
                                   .type;
             const auto* const body = start + encoderRecordFront;
             using platform::gpu::read;
-            text += type == CommandType::render ? RecordText::of(read<ZarnRenderCommandRec>(body))
-                    : type == CommandType::fastRender
-                        ? RecordText::of(read<ZarnFastRenderCommandRec>(body))
-                        : RecordText::of(read<ZarnComputeCommandRec>(body));
+            records.push_back(type == CommandType::render
+                                  ? RecordText::of(read<ZarnRenderCommandRec>(body))
+                              : type == CommandType::fastRender
+                                  ? RecordText::of(read<ZarnFastRenderCommandRec>(body))
+                                  : RecordText::of(read<ZarnComputeCommandRec>(body)));
         }
-        return text;
+        return records;
     }
 
-    /// Encodes the pass with a draw that has no work for tiles of its own.
-    void draw(platform::FunctionDescription fragment = {}, Ref<TLQLinkedFunctions> linked = nullptr,
-              const Ref<_TLQDepthStencilState>& test = nullptr) {
+    Ref<_TLQRenderPipelineState> pipeline(platform::FunctionDescription fragment = {},
+                                          Ref<TLQLinkedFunctions> linked = nullptr) {
         fragment.name = "shade";
         fragment.writesColor = true;
         const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
@@ -89,8 +95,14 @@ protected:
             descriptor->colorAttachments[i].pixelFormat = texture->pixelFormat();
             descriptor->rasterSampleCount = texture->sampleCount();
         }
-        const auto shapes = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
-        ASSERT_TRUE(shapes) << failure();
+        auto shapes = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
+        EXPECT_TRUE(shapes) << failure();
+        return shapes;
+    }
+    /// Encodes the pass with a draw that has no work for tiles of its own.
+    void draw(platform::FunctionDescription fragment = {}, Ref<TLQLinkedFunctions> linked = nullptr,
+              const Ref<_TLQDepthStencilState>& test = nullptr) {
+        const auto shapes = pipeline(std::move(fragment), std::move(linked));
         const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
         encoder->setRenderPipelineState(shapes.get());
         if (test) encoder->setDepthStencilState(test.get());
@@ -470,6 +482,137 @@ TEST_F(Records, SayWhatIsDifferent) {
             }
         }
         EXPECT_EQ(different, expected) << what;
+    }
+}
+
+/// The same two draws, by one encoder and by two that share a pass.
+class WaysOfAPass : public Records {
+protected:
+    using Texts = std::vector<std::string>;
+
+    template <class Encoder>
+    void draw(Encoder& encoder) {
+        encoder.setRenderPipelineState(shapes.get());
+        encoder.setDepthStencilState(writes.get());
+        if (pass->visibilityResultBuffer) {
+            encoder.setVisibilityResultMode(TLQVisibilityResultModeCounting, 0);
+        }
+        encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    }
+    Texts classic(bool isSplit) {
+        const auto commands = queue->commandBuffer();
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        draw(*encoder);
+        if (isSplit) encoder->insertSplit();
+        draw(*encoder);
+        encoder->endEncoding();
+        return records(*commands);
+    }
+    /// An encoder that has split the pass goes on in a record of its own.
+    Texts parallel(bool isSplit) {
+        const auto commands = queue->commandBuffer();
+        const auto whole = commands->parallelRenderCommandEncoderWithDescriptor(pass.get());
+        const auto first = whole->renderCommandEncoder(), second = whole->renderCommandEncoder();
+        for (const auto& encoder : {first, second}) {
+            draw(*encoder);
+            if (isSplit && encoder == second) encoder->insertSplit();
+            encoder->endEncoding();
+        }
+        whole->endEncoding();
+        return records(*commands);
+    }
+    /// With other work in between, if it is to be split.
+    Texts suspended(bool isSplit) {
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        const auto drawAs = [&](std::uint64_t options) {
+            const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get(), options);
+            draw(*encoder);
+            encoder->endEncoding();
+        };
+        drawAs(TLQ4RenderEncoderOptionsSuspending);
+        if (isSplit) {
+            const auto between = commands->computeCommandEncoder();
+            between->barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesAll, 0);
+            between->endEncoding();
+        }
+        drawAs(TLQ4RenderEncoderOptionsResuming);
+        commands->endCommandBuffer();
+        EXPECT_TRUE(commitAndWait(*device, *next, *commands));
+        return records(*commands);
+    }
+    void compare() {
+        shapes = pipeline();
+        for (const bool isSplit : {false, true}) {
+            const auto expected = classic(isSplit);
+            for (const auto& found : {parallel(isSplit), suspended(isSplit)}) {
+                EXPECT_TRUE(isSplit || found.size() == expected.size());
+                EXPECT_EQ(found.front(), expected.front());
+                EXPECT_EQ(found.back(), expected.back());
+            }
+        }
+    }
+
+    Ref<_TLQRenderPipelineState> shapes;
+    const Ref<_TLQDepthStencilState> writes = [this] {
+        const auto descriptor = platform::make<TLQDepthStencilDescriptor>();
+        descriptor->isDepthWriteEnabled = true;
+        return device->newDepthStencilStateWithDescriptor(descriptor.get());
+    }();
+    const Ref<GantrelTellan4CommandQueue> next = device->newTLQ4CommandQueue();
+};
+
+TEST_F(WaysOfAPass, SayTheSame) {
+    const auto depth = [this](std::uint64_t samples, std::uint64_t load, std::uint64_t store) {
+        return [=, this](TLQRenderPassDescriptor& changed) {
+            changed.colorAttachments[0].texture = image(TLQPixelFormatRGBA8, samples);
+            for (auto* const attachment : {&changed.depthAttachment, &changed.stencilAttachment}) {
+                attachment->texture = image(TLQPixelFormatDepth32Stencil8, samples);
+                attachment->loadAction = load;
+                attachment->storeAction = store;
+                if (samples == 1) continue;
+                attachment->resolveTexture = image(TLQPixelFormatDepth32Stencil8);
+            }
+        };
+    };
+    const std::pair<const char*, std::function<void(TLQRenderPassDescriptor&)>> cases[] = {
+        {"one target", [](auto&) {}},
+        {"contents that nobody keeps",
+         [](auto& changed) {
+             changed.colorAttachments[0].loadAction = TLQLoadActionLoad;
+             changed.colorAttachments[0].storeAction = TLQStoreActionDontCare;
+         }},
+        {"averages",
+         [&](auto& changed) {
+             changed.colorAttachments[0].texture = image(TLQPixelFormatRGBA8, 4);
+             changed.colorAttachments[0].resolveTexture = image(TLQPixelFormatRGBA8);
+             changed.colorAttachments[0].storeAction = TLQStoreActionResolve;
+         }},
+        {"depth", depth(1, TLQLoadActionClear, TLQStoreActionStore)},
+        {"depth that is resolved", depth(4, TLQLoadActionLoad, TLQStoreActionResolve)},
+        {"depth that is also kept", depth(4, TLQLoadActionClear, TLQStoreActionStoreAndResolve)},
+        {"layers",
+         [&](auto& changed) {
+             changed.colorAttachments[0].texture = image(TLQPixelFormatRGBA8, 1, 3);
+             changed.renderTargetArrayLength = 3;
+         }},
+        {"visibility results",
+         [&](auto& changed) {
+             changed.visibilityResultBuffer = device->newBufferWithLength(64, 0);
+             changed.clearVisibilityResults = true;
+         }},
+        {"actions that are taken literally",
+         [](auto& changed) { changed.noActionInference = true; }},
+    };
+    for (const auto& [what, change] : cases) {
+        SCOPED_TRACE(what);
+        pass = platform::make<TLQRenderPassDescriptor>();
+        auto& target = pass->colorAttachments[0];
+        target.texture = image(TLQPixelFormatRGBA8);
+        target.loadAction = TLQLoadActionClear;
+        target.storeAction = TLQStoreActionStore;
+        change(*pass);
+        compare();
     }
 }
 

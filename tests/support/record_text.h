@@ -99,8 +99,10 @@ private:
             ADD(boundsBit5);
         ADD(drawState), ADD(counterSample);
     }
+    /// Samplers are counted at the commit.
     void rendering(const Zarn3DCommandRec& record) {
         encoder(record);
+        takeOut(&record.samplerPool, sizeof record.samplerPool);
         ADD(visibilityResults), ADD(splitBackground), ADD(splitEndOfTile), ADD(splitStoreWords);
         ADD(depthStencilAddresses), ADD(clears), ADD(resolveWork), ADD(loaderByte);
         ADD(unsplittable), ADD(rateMapWords), ADD(rateMapFlags), ADD(kickControl), ADD(endControl);
