@@ -720,11 +720,9 @@ void ComputeContext::addTimestamp(TimestampPlace place, const ZarnTimestampEntry
 /// Who uses a heap uses all of it, so textures count with the pages that they have of one.
 void ComputeContext::track(GantrelTellanResource& resource, std::uint32_t usage) {
     if (!_concurrent) return;
-    const auto add = [&](const GantrelTellanResource& needed) {
+    resource.enumResources([&](const GantrelTellanResource& needed) {
         _tracker.addResource(needed.resourceID(), usage);
-    };
-    const auto kind = resource._res.lengthWord.get<GantrelResourceLength::Kind>();
-    kind == GantrelResourceKindTexture ? resource.enumResources(add) : add(resource);
+    });
 }
 
 void ComputeContext::useResource(GantrelTellanResource& resource, std::uint32_t usage) {
