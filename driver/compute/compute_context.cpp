@@ -35,6 +35,14 @@ bool allowsOtherShapes(const ComputePipeline& pipeline) {
            variant.threadgroupMemory == 0 && variant.threadgroupArguments.empty();
 }
 
+/// What functions that are linked to the program look up. Its pipeline uses their memory.
+void bindLinkTables(const ComputePipeline& pipeline, ComputeDriverArgumentTable& table) {
+    if (!pipeline.variant->usesLinkTables()) return;
+    const auto linked = pipeline.linked.indirectWords();
+    table.buffers[ComputeSlot::linkTable - firstDriverSlot] = linked.words[0];
+    table.buffers[ComputeSlot::constructorTable - firstDriverSlot] = linked.words[1];
+}
+
 constinit PoolConfigurations poolConfigurations(dataBufferConfigs);
 
 }  // namespace
@@ -209,16 +217,7 @@ void ComputeContext::resumeComputePass() {
 void ComputeContext::setPipeline(const ComputePipeline& pipeline) {
     _programIsResident = _programIsResident && _pipeline->variant == pipeline.variant;
     _pipeline = &pipeline;
-    const auto bindTable = [&](std::uint32_t slot, const HeapBuffer* table) {
-        if (table)
-            bindings.setAddress(slot, table->gpuAddress(), table->resource());
-        else
-            bindings.setAddress(slot, 0, nullptr);
-    };
-    if (pipeline.variant->usesLinkTables()) {
-        bindTable(ComputeSlot::linkTable, pipeline.linked.state.got.get());
-        bindTable(ComputeSlot::constructorTable, pipeline.linked.state.globalConstructors.get());
-    }
+    bindLinkTables(pipeline, bindings.driver);
     if (pipeline.variant->usesFastIntegerDivide()) bindDivisionTable();
 }
 
@@ -360,18 +359,6 @@ void ComputeContext::dispatch(const LaunchSize& size) {
 }
 
 // ---- Programs of the driver
-
-namespace {
-
-/// What functions that are linked to the program look up. Its pipeline uses their memory.
-void bindLinkTables(const ComputePipeline& pipeline, ComputeDriverArgumentTable& table) {
-    if (!pipeline.variant->usesLinkTables()) return;
-    const auto linked = pipeline.linked.indirectWords();
-    table.buffers[ComputeSlot::linkTable - firstDriverSlot] = linked.words[0];
-    table.buffers[ComputeSlot::constructorTable - firstDriverSlot] = linked.words[1];
-}
-
-}  // namespace
 
 ComputeDriverArgumentTable ComputeContext::tableOf(const DriverLaunch& launch) {
     common.useProgram(launch.kernel);
