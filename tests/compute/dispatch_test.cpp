@@ -103,6 +103,9 @@ TEST_F(Dispatch, BindingsSayWhereTheirBufferLies) {
     EXPECT_EQ(bound.buffers[3], data->gpuAddress() + 1024);
     EXPECT_EQ(bound.bounds[3].addressHigh, start);
     EXPECT_EQ(bound.attributeStrides[3], 0);
+    encoder->setToolsDispatchBufferSPI(0x1000, 3 - 68);  // of the same slot
+    EXPECT_EQ(bound.buffers[3], 0x1000u);
+    EXPECT_EQ(bound.bounds[3].addressHigh, start);
     encoder->setBuffer(nullptr, 0, 24, 3);
     EXPECT_EQ(bound.attributeStrides[3], 24);
     EXPECT_EQ(bound.lengths[3], 0);
