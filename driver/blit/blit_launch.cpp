@@ -92,8 +92,9 @@ TexelThreads::TexelThreads(const Texture& destination, const BlitRegion& region)
             1};
 }
 
-/// Of programs with many registers, narrower groups still hold whole blocks, if these are not too
-/// large for any. Textures may be rewritten in place, where nobody else may read a block by then.
+/// Each has whole blocks, if these are not too large for the program: threadgroups run side by
+/// side, and where a texture is rewritten in place, the next one would read what this one has
+/// written. With few threads, that takes narrower ones.
 ComputeSize TexelThreads::groupOf(std::uint32_t mostThreads,
                                   std::initializer_list<BlitImage> images) const {
     ComputeSize whole{1, 1, 1};
