@@ -804,6 +804,7 @@ TEST_F(Dispatch, ProgramsLearnWhatTheDriverKnows) {
     buffer->setPrivateData(data.get(), 64);
     const auto encoder = this->encoder();
     encoder->setComputePipelineState(curious.get());
+    encoder->setStageInRegion({});  // the next one lies behind it
     encoder->setStageInRegion({{}, {7, 1, 1}});
     encoder->dispatchThreadgroups({5, 1, 1}, {32, 1, 1});
     // As a program of the driver, which has nothing of the dispatch before.
