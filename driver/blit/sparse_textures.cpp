@@ -191,14 +191,13 @@ const char* BlitDispatchContext::sparseTextureIndirect(GantrelTellanTexture* tex
     record.pageTable = description.gpuAddress;
 
     constexpr ComputeSize threads{32, 16, 1};
-    constexpr std::uint32_t workBytes = 4100;  // of the threadgroup, beside what its threads have
     Tables tables;
     tables.arguments.buffers[Slots::scratch] =
         copyOf(bytesOf(ZarnSparseTextureConstInputs{})).address;
     tables.arguments.buffers[Slots::texture] = copyOf(bytesOf(record)).address;
     tables.arguments.buffers[Slots::arguments] = buffer->gpuAddress() + offset;
     tables.setThreads(threads, threads);
-    launchMapping(SparseProgram::fromBuffer, tables, workBytes);
+    launchMapping(SparseProgram::fromBuffer, tables, sparseWorkBytes);
     _usesSparseTextures = _hasMapped = true;
     return nullptr;
 }

@@ -60,6 +60,8 @@ enum class BlitValue : std::uint8_t {
     // Of indirect command buffers.
     firstSourceCommand = 103,
     firstCommand = 104,
+    // Of requests to map pages.
+    threadgroupMemory = 111,  ///< in bytes
 };
 
 /// The state word of programs that draw blits.

@@ -92,6 +92,8 @@ struct SparseProgramSlots {
     // Of a request from a buffer.
     static constexpr std::uint32_t scratch = 0, texture = 1, arguments = 2;
 };
+/// Memory of its threadgroup in which the program for such a request works.
+inline constexpr std::uint32_t sparseWorkBytes = 4100;
 
 /// How a copy inside a texture overlaps itself.
 enum class SparseOverlap : std::uint8_t { none, destinationBehind, destinationBefore };

@@ -2,6 +2,7 @@
 /// are meant.
 #include <algorithm>
 
+#include "driver/hardware/blit_program_words.h"
 #include "driver/hardware/sparse_pages.h"
 #include "driver/texture_access/sparse_layout.h"
 #include "host/programs/texture_programs.h"
@@ -18,6 +19,7 @@ using namespace Zarn;
 /// In the first level of the tail, all pages of the tail are meant.
 void mapPagesFromBuffer(platform::gpu::Launch& launch) {
     using Slots = SparseProgramSlots;
+    if (launch.value(0) < sparseWorkBytes) launch.fault(0, "there is no memory to work in");
     const auto& texture = launch.buffer<const SparseTextureRecord>(Slots::texture)[0];
     const auto& wanted = launch.buffer<const TLQSparseMappingArguments>(Slots::arguments)[0];
     if (wanted.level > texture.firstLevelInTail || wanted.level >= texture.levelCount) return;
@@ -53,9 +55,12 @@ void mapPagesFromBuffer(platform::gpu::Launch& launch) {
 }  // namespace
 
 void describeSparseMappings() {
-    platform::describeDriverProgram(
-        _CorvicStreamToken::blitSparse, std::uint32_t(SparseProgram::fromBuffer),
-        {.name = "sparse mapping from a buffer", .buffers = {0, 1, 2}, .runs = mapPagesFromBuffer});
+    platform::describeDriverProgram(_CorvicStreamToken::blitSparse,
+                                    std::uint32_t(SparseProgram::fromBuffer),
+                                    {.name = "sparse mapping from a buffer",
+                                     .buffers = {0, 1, 2},
+                                     .values = {{std::uint8_t(BlitValue::threadgroupMemory)}},
+                                     .runs = mapPagesFromBuffer});
 }
 
 }  // namespace host
