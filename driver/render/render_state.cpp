@@ -423,7 +423,10 @@ std::uint32_t RenderState::restartIndex(std::uint64_t indexType) const {
 void RenderState::setDepthBias(float bias, float slopeScale, float clamp) {
     const DepthBias wanted{bias, slopeScale, clamp};
     if (wanted == std::exchange(_depthBias, wanted)) return;
-    if (bias == 0 && slopeScale == 0) return;
+    if (bias == 0 && slopeScale == 0) {  // draws read no entry then
+        _groups &= ~DrawGroup::bit(DrawGroup::depthBias);
+        return;
+    }
     mark(DrawGroup::depthBias);
     use(_context, TelemetryFeature::DepthBias);
 }

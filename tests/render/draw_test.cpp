@@ -212,6 +212,23 @@ program 5 5 4 7 5 draw 6: 3 x 1
 end)");
 }
 
+TEST_F(Draws, WriteADepthBiasWhenThereIsOne) {
+    const auto shapes = pipeline();
+    auto& state = context.state;
+    state.setPipeline(shapes->impl());
+    const auto drawWith = [&](float bias) {
+        state.setDepthBias(bias, 0, 0);
+        context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        return context.depthBiases.count();
+    };
+    EXPECT_EQ(drawWith(1), 1u);
+    EXPECT_EQ(drawWith(0), 1u);
+    state.setDepthBias(2, 0, 0);  // for no draw
+    EXPECT_EQ(drawWith(0), 1u);
+    EXPECT_EQ(drawWith(2), 2u);
+    stream();
+}
+
 /// In a new record, entry 1 of the old one is gone, also when nobody wants it any more.
 TEST_F(Draws, TurnDepthBiasOffInAnotherRecord) {
     const auto shapes = pipeline();
