@@ -176,12 +176,10 @@ RasterStateWords RenderState::pipelineRaster() const {
 void RenderState::setPipelineRaster(const RasterStateWords& words) {
     // The kind of primitives is the encoder's.
     const auto type = _pipelineRaster.front.get<FaceControl::ObjectType>();
-    const auto fill = _pipelineRaster.front.get<FaceControl::FillMode>();
     const auto before = _pipelineRaster;
     _pipelineRaster = words;
-    for (auto* const face : {&_pipelineRaster.front, &_pipelineRaster.back}) {
-        face->set<FaceControl::ObjectType>(type).set<FaceControl::FillMode>(fill);
-    }
+    _pipelineRaster.front.set<FaceControl::ObjectType>(type);
+    _pipelineRaster.back.set<FaceControl::ObjectType>(type);
     if (_pipelineRaster.control != before.control || _pipelineRaster.front != before.front ||
         _pipelineRaster.flush != before.flush) {
         mark(DrawGroup::raster);

@@ -7,6 +7,7 @@
 #include "platform/tellan/tlq_rasterization_rate_map.h"
 #include "tests/compiler/pipeline_test.h"
 #include "tests/support/edited.h"
+#include "tests/support/render_stream.h"
 
 namespace Zarn {
 namespace {
@@ -227,6 +228,27 @@ TEST_F(Draws, WriteADepthBiasWhenThereIsOne) {
     EXPECT_EQ(drawWith(0), 1u);
     EXPECT_EQ(drawWith(2), 2u);
     stream();
+}
+
+/// Lines and points are as their pipeline has them.
+TEST_F(Draws, FillTriangles) {
+    const auto shapes = pipeline(), others = pipeline();
+    auto& state = context.state;
+    state.setTriangleFillMode(TLQTriangleFillModeLines);
+    for (const auto& [pipeline, primitives] : {std::pair(shapes, TLQPrimitiveTypeTriangle),
+                                               {others, TLQPrimitiveTypeLine},
+                                               {shapes, TLQPrimitiveTypeTriangleStrip}}) {
+        state.setPipeline(pipeline->impl());
+        context.draws.drawPrimitives(primitives, 0, 3);
+    }
+    const auto start = context.open.body->tiling.controlStream;
+    stream();
+    std::vector<std::uint64_t> modes;
+    for (const auto& words : RenderStream::at(start).states) {
+        if (words[0] != RasterStateWords().kinds.raw()) continue;
+        modes.push_back(FaceControl::fromRaw(words[2]).get<FaceControl::FillMode>());
+    }
+    EXPECT_EQ(modes, (std::vector<std::uint64_t>{1, 0, 1}));
 }
 
 /// In a new record, entry 1 of the old one is gone, also when nobody wants it any more.
