@@ -59,8 +59,8 @@ struct FragmentDriverArgumentTable {
     std::uint32_t sampleMask = 0xFFFFFFFF;
     float alphaReference = 0;
     std::uint32_t facing = 0;
-    std::uint32_t provokesLastVertex = 0;
-    std::array<std::uint32_t, 258> gap390{};
+    std::array<std::uint32_t, 258> gap38C{};
+    std::uint32_t provokesMiddleVertex = 0;
 };
 static_assert(offsetof(FragmentDriverArgumentTable, buffers) == 6 * 8);
 static_assert(offsetof(FragmentDriverArgumentTable, samplePositions) == 168 * 4);
@@ -68,6 +68,7 @@ static_assert(offsetof(FragmentDriverArgumentTable, threadgroupOffsets) == 184 *
 static_assert(offsetof(FragmentDriverArgumentTable, blendColor) == 876);
 static_assert(offsetof(FragmentDriverArgumentTable, sampleCoverage) == 892);
 static_assert(offsetof(FragmentDriverArgumentTable, facing) == 904);
+static_assert(offsetof(FragmentDriverArgumentTable, provokesMiddleVertex) == 1940);
 static_assert(sizeof(FragmentDriverArgumentTable) == 243 * 8);
 
 struct TileDriverArgumentTable {

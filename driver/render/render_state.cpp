@@ -388,7 +388,7 @@ void RenderState::setProvokingVertexMode(std::uint64_t mode) {
     constexpr unsigned codes[] = {0, 2, 1};
     _provokingVertexMode = codes[std::min<std::uint64_t>(mode, 2)];
     _primitives.control.set<PrimitiveControl::FlatShadeVertex>(_provokingVertexMode + 1);
-    _context.fragment.driver.provokesLastVertex = mode == 2;
+    _context.fragment.driver.provokesMiddleVertex = mode == 2;
     mark(DrawGroup::vertexProgram);
     mark(DrawGroup::primitives);
     if (!_pipeline || !_pipeline->fragment.variant) return;

@@ -2,6 +2,7 @@
 /// what is in the attachments' memory in the end.
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <functional>
 #include <future>
 
@@ -160,6 +161,41 @@ TEST_F(PlayedPasses, VerticesMayOvertakePixels) {
     }
     EXPECT_GT(withoutOrder, 0);
     EXPECT_EQ(inOrder, 0);
+}
+
+/// Words of which the encoder or the pipeline tells, each before it changes and behind.
+TEST_F(PlayedPasses, ProgramsFindWhatTheyAreTold) {
+    static std::vector<std::vector<float>> told;  // the closures outlive the test
+    told.clear();
+    const platform::FunctionDescription listens{
+        .name = "listen",
+        .values = {{27, 0, 4}, {28, 0, 2}, {25}, {112}},
+        .runs = [](Launch& launch) {
+            auto& found = told.emplace_back();
+            for (std::size_t i = 0; i < 8; ++i) {
+                const auto word = launch.value(i);
+                const bool isNumber = i == 5 || i == 7;  // others are floats
+                found.push_back(isNumber ? float(word) : std::bit_cast<float>(word));
+            }
+        }};
+    const auto shapes = pipeline({.name = "place"}, listens);
+    run(passTo(image(rgba8, 20, 10)), [&](auto& encoder) {
+        const auto draw = [&] { encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3); };
+        encoder.setRenderPipelineState(shapes.get());
+        encoder.setBlendColorRed(1, 2, 3, 4);
+        draw();
+        encoder.setAlphaTestReferenceValue(5);
+        draw();
+        encoder.setProvokingVertexMode(2);
+        draw();
+        encoder.setProvokingVertexMode(1);
+        draw();
+    });
+    constexpr float all = 0xFFFFFFFF;
+    EXPECT_EQ(told, (std::vector<std::vector<float>>{{1, 2, 3, 4, 1, all, 0, 0},
+                                                     {1, 2, 3, 4, 1, all, 5, 0},
+                                                     {1, 2, 3, 4, 1, all, 5, 1},
+                                                     {1, 2, 3, 4, 1, all, 5, 0}}));
 }
 
 /// Without a map of the application each stays where it is.
