@@ -435,6 +435,9 @@ void RenderContext::usePrograms(const RenderPipeline& pipeline) {
     markPrograms(pipeline, *open.body);
     const auto* const pixels = pipeline.pixelProgram();
     if (pixels && pixels->writesMemory) noticePixelWrites();
+    if (pipeline.fragment.variant && pipeline.isRasterizationEnabled) {
+        loader.noticePixels(*pipeline.fragment.variant);
+    }
     open.vertexSpill.checkSpillParams(pipeline.vertexSpill);
     open.fragmentSpill.checkSpillParams(pipeline.fragmentSpill);
 }

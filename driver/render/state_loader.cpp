@@ -85,13 +85,8 @@ std::uint64_t RenderUSCStateLoader::extractProgramVariantArgumentDirtyBits(
     const FragmentProgramVariant* fragment, const ArgumentMask& fragmentChanges) {
     std::uint64_t groups = 0;
     if (vertex) groups |= changedArguments(vertexDirtyBits, *vertex, vertexChanges);
-    if (!fragment) return groups;
-    if (!_isPassMaskKnown) {
-        _isPassMaskKnown = true;
-        _passMask = fragment->passRules.reservedBits == 0 ? PassControlMaskType::whole
-                                                          : PassControlMaskType::besideImageBlock;
-    }
-    return groups | changedArguments(fragmentDirtyBits, *fragment, fragmentChanges);
+    if (fragment) groups |= changedArguments(fragmentDirtyBits, *fragment, fragmentChanges);
+    return groups;
 }
 
 std::uint64_t RenderUSCStateLoader::write(const LoadableProgram& program, const ProgramPlace& place,
@@ -196,6 +191,12 @@ FragmentStateWords RenderUSCStateLoader::emitSoftwareEndOfTile(const TileProgram
     return emitTileProgram(program, stageTables(table));
 }
 
+void RenderUSCStateLoader::noticePixels(const FragmentProgramVariant& program) {
+    if (_passMask) return;
+    _passMask = program.passRules.reservedBits == 0 ? PassControlMaskType::whole
+                                                    : PassControlMaskType::besideImageBlock;
+}
+
 void RenderUSCStateLoader::setupRenderCommand(const TilePrograms& programs, bool isFirst,
                                               SpillInfoGen2& spill) {
     const auto& [background, resume] = std::tie(_framebuffer.background, _framebuffer.resume);
@@ -209,9 +210,7 @@ void RenderUSCStateLoader::setupRenderCommand(const TilePrograms& programs, bool
 }
 
 void RenderUSCStateLoader::merge(const RenderUSCStateLoader& other) {
-    if (_isPassMaskKnown) return;
-    _isPassMaskKnown = other._isPassMaskKnown;
-    _passMask = other._passMask;
+    if (!_passMask) _passMask = other._passMask;
 }
 
 void RenderUSCStateLoader::replaceEndOfTile(const EndOfTileProgramVariant& program,
@@ -220,7 +219,8 @@ void RenderUSCStateLoader::replaceEndOfTile(const EndOfTileProgramVariant& progr
 }
 
 TileWords RenderUSCStateLoader::tileWords(bool hasVisibilityGroup) const {
-    const auto mask = hasVisibilityGroup ? PassControlMaskType::none : _passMask;
+    const auto mask = hasVisibilityGroup ? PassControlMaskType::none
+                                         : _passMask.value_or(PassControlMaskType::whole);
     const auto begin = [&](const BackgroundObject& background) {
         return background.program->words(background.place.program.gpu, mask, *background.pass);
     };

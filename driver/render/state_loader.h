@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <optional>
 
 #include "driver/hardware/kernel_records.h"
 #include "driver/hardware/primitive_state_words.h"
@@ -95,6 +96,9 @@ public:
         const EndOfTileProgramVariant& endOfTile;
         const EndOfTileProgramVariant& splitEndOfTile;  ///< keeps everything for the next record
     };
+    /// A program shades pixels of the pass. The first one decides how all of them count the units
+    /// of tile memory that they write.
+    void noticePixels(const FragmentProgramVariant& program);
     /// Before the first draw. `isFirst`: the record begins the pass. `spill`: of its rendering
     /// half.
     void setupRenderCommand(const TilePrograms& programs, bool isFirst, SpillInfoGen2& spill);
@@ -164,10 +168,7 @@ private:
     ContextCommon& _common;
     const Framebuffer& _framebuffer;
     DataBufferAllocator& _buffers;
-    /// How the fragment programs of the pass count the units of tile memory that they write. The
-    /// first one decides.
-    PassControlMaskType _passMask = PassControlMaskType::whole;
-    bool _isPassMaskKnown = false;
+    std::optional<PassControlMaskType> _passMask;  ///< none before the first pixels
 
     // Of the open record: for the pass as it is, and for one that was split or will be.
     BackgroundObject _background, _resume;

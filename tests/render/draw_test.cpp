@@ -30,7 +30,8 @@ protected:
         return pass;
     }
     Ref<ZarnFenworFamilyRenderPipeline> pipeline(platform::FunctionDescription vertex = {},
-                                                 platform::FunctionDescription fragment = {}) {
+                                                 platform::FunctionDescription fragment = {},
+                                                 bool isRasterized = true) {
         vertex.name = "place";
         fragment.name = "shade";
         fragment.writesColor = true;
@@ -38,6 +39,7 @@ protected:
         descriptor->vertexFunction = function(std::move(vertex), TLQFunctionTypeVertex);
         descriptor->fragmentFunction = function(std::move(fragment), TLQFunctionTypeFragment);
         descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
+        descriptor->isRasterizationEnabled = isRasterized;
         auto made = platform::cast<ZarnFenworFamilyRenderPipeline>(
             device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error));
         EXPECT_TRUE(made) << failure();
@@ -249,6 +251,32 @@ TEST_F(Draws, FillTriangles) {
         modes.push_back(FaceControl::fromRaw(words[2]).get<FaceControl::FillMode>());
     }
     EXPECT_EQ(modes, (std::vector<std::uint64_t>{1, 0, 1}));
+}
+
+/// The first program that shades pixels decides how all of the pass count what they write to its
+/// tiles. One whose primitives are discarded shades none.
+TEST_F(Draws, CountTileMemoryLikeTheFirstPixels) {
+    auto& programs = *device->impl()->tilePrograms;
+    const auto key = framebuffer.background.general();  // which follows them
+    const auto background = programs.find(key, key);
+    const auto end = programs.find(framebuffer.endOfTile.full, framebuffer.endOfTile.split);
+    SpillInfoGen2 spill;
+    context.loader.setupRenderCommand(
+        {*background.whole, *background.split, *end.whole, *end.split}, true, spill);
+    const auto maskBehind = [&](const Ref<ZarnFenworFamilyRenderPipeline>& shapes) {
+        context.state.setPipeline(shapes->impl());
+        context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        return context.loader.tileWords(false).background.needs.get<TileProgramNeeds::PassMask>();
+    };
+    const auto paints = pipeline(), discards = pipeline({}, {}, false);
+    const auto ownsTile = pipeline({}, {.more = [](platform::ReplyImage& image) {
+                                       image.metadata("__GPU_ARCH_LD_MD").table(1).table(2);
+                                   }});
+    constexpr std::uint64_t all = 0x1FFFF, besideItsOwn = 0x1FF00;
+    EXPECT_EQ(maskBehind(discards), all);
+    EXPECT_EQ(maskBehind(ownsTile), besideItsOwn);
+    EXPECT_EQ(maskBehind(paints), besideItsOwn);
+    stream();
 }
 
 /// In a new record, entry 1 of the old one is gone, also when nobody wants it any more.
