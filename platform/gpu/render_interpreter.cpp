@@ -4,15 +4,18 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <optional>
 
 #include "driver/hardware/depth_stencil_buffer_words.h"
 #include "driver/hardware/indirect_draws.h"
 #include "driver/hardware/primitive_state_words.h"
 #include "driver/hardware/raster_state_words.h"
+#include "driver/hardware/scissor_words.h"
 #include "driver/hardware/token_words.h"
 #include "platform/gpu/arena.h"
 #include "platform/gpu/depth_stencil_unit.h"
 #include "platform/gpu/fast_draw.h"
+#include "platform/gpu/format.h"
 #include "platform/gpu/pass_tiles.h"
 #include "platform/gpu/state_load.h"
 #include "platform/gpu/stream.h"
@@ -49,23 +52,46 @@ void runDepthStencil(RecordCheck& record, const Zarn3DCommandCommonRec& pass, Pa
 
 TLQSize pixelsOf(const PassTiles& tiles) { return {tiles.width, tiles.height, tiles.layers}; }
 
+/// What a draw says of its vertices, itself or in memory.
+struct DrawnVertices {
+    std::uint32_t count = 0, instances = 0;
+    std::uint64_t indices = 0;  ///< address of the first
+    /// Where vertices and instances begin; none where the draw does not say it.
+    std::optional<std::uint32_t> first = {}, firstInstance = {};
+};
+
+/// Programs are told the same.
+void checkStart(const Launch& launch, const DrawnVertices& drawn) {
+    constexpr std::uint32_t firstVertex = 44, firstInstance = 45;  // bind points
+    const auto check = [&](std::uint32_t bindPoint, const std::optional<std::uint32_t>& number) {
+        if (!number || !std::ranges::count(launch.bindPoints, bindPoint)) return;
+        const auto found = launch.buffer<const std::uint32_t>(bindPoint);
+        if (found[0] == *number) return;
+        launch.fault(found.address(), formatted("buffer %u has %u, and the draw begins with %u",
+                                                bindPoint, found[0], *number));
+    };
+    check(firstVertex, drawn.first);
+    check(firstInstance, drawn.firstInstance);
+}
+
 /// False when nobody stands in for the program.
 bool runProgram(RecordCheck& record, const ProgramStart& program, TLQSize grid, PassTiles* tiles,
-                std::uint64_t indices = 0) {
+                const DrawnVertices& drawn = {}) {
     if (program.stateLoad == 0) return true;
     VertexLaunch launch(record);
-    launch.indices = indices;
+    launch.indices = drawn.indices;
     launch.grid = grid;
     launch.threadsPerThreadgroup = {1, 1, 1};
     launch.tiles = tiles;
     const auto standIn = startProgram(record, launch, program);
+    checkStart(launch, drawn);
     if (standIn && launch.threads() != 0) standIn->runs(launch);
     return standIn != nullptr;
 }
 
 void runStage(RecordCheck& record, Stage& stage, TLQSize grid, PassTiles* tiles,
-              std::uint64_t indices = 0) {
-    if (!stage.isPlain) stage.isPlain = !runProgram(record, stage.program, grid, tiles, indices);
+              const DrawnVertices& drawn = {}) {
+    if (!stage.isPlain) stage.isPlain = !runProgram(record, stage.program, grid, tiles, drawn);
 }
 
 /// A program that the pass cannot do without.
@@ -99,7 +125,9 @@ private:
     void item(const StreamItem& item);
     void updateVertices(const StreamItem& item);
     void updatePrimitives(const StreamItem& item);
+    DrawnVertices verticesOf(const StreamItem& draw) const;
     void draw(const StreamItem& item);
+    void checkDepthBias() const;
 
     RecordCheck& _record;
     const ZarnRenderCommandRec& _body;
@@ -109,7 +137,10 @@ private:
     /// Said by draws and by their pipelines: the program that is still bound belongs to others.
     bool _drawShadesNothing = false, _pipelineShadesNothing = false;
     RasterControl _drawControl;
+    TableIndices _tableIndices;
     TagFlush _visibility;
+    /// How often each vertex is processed, as the stages before and behind it know it.
+    VertexStageAmplification _views, _viewsOfOutputs;
 };
 
 void VertexInterpreter::play() {
@@ -155,6 +186,11 @@ void VertexInterpreter::updateVertices(const StreamItem& item) {
     if (update.get<StateUpdate::Outputs>()) {
         const auto mode = item.as<VertexStageMode>(4 * (next + 1));
         _discardsOutputs = mode.get<VertexStageMode::Discards>() != 0;
+        next += 2;
+    }
+    next += update.get<StateUpdate::Tessellator>();
+    if (update.get<StateUpdate::Amplification>()) {
+        _views = item.as<VertexStageAmplification>(4 * next);
     }
     if (update.get<StateUpdate::ProgramOnly>()) {
         const auto last = item.size / 4 - 1 - update.get<StateUpdate::TessellationScale>();
@@ -194,6 +230,12 @@ void VertexInterpreter::updatePrimitives(const StreamItem& item) {
     if (const auto* flush = valueOf.operator()<Kinds::DrawTagFlush>()) {
         _visibility = read<TagFlush>(flush);
     }
+    if (const auto* indices = valueOf.operator()<Kinds::TableIndices>()) {
+        _tableIndices = read<TableIndices>(indices);
+    }
+    if (const auto* views = valueOf.operator()<Kinds::Amplification>()) {
+        _viewsOfOutputs = read<VertexStageAmplification>(views);
+    }
     if (const auto* control = valueOf.operator()<Kinds::PipelineRasterControl>()) {
         _pipelineShadesNothing = shadesNothing(control);
     }
@@ -208,22 +250,50 @@ void VertexInterpreter::updatePrimitives(const StreamItem& item) {
     }
 }
 
-void VertexInterpreter::draw(const StreamItem& item) {
+DrawnVertices VertexInterpreter::verticesOf(const StreamItem& item) const {
     const auto draw = item.as<DrawWord>();
-    const std::size_t next = draw.get<DrawWord::Indexed>() ? 2 : 1;
+    const bool isIndexed = draw.get<DrawWord::Indexed>(),
+               isInMemory = draw.get<DrawWord::Indirect>(),
+               isOfPatches = draw.get<DrawWord::Item>() == std::uint64_t(RenderItem::patches);
+    // In memory, the first index has a place of its own.
+    const std::size_t next = isIndexed ? 2 : 1,
+                      start = isInMemory && isIndexed && !isOfPatches ? 3 : 2;
     const auto* numbers = item.bytes + 4 * next;
-    if (draw.get<DrawWord::Indirect>()) {
-        numbers = launchMemory(_record, item.target(next), 16, "the arguments of a draw");
+    if (isInMemory) {
+        const auto bytes = 4 * (start + 2);
+        numbers = launchMemory(_record, item.target(next), bytes, "the arguments of a draw");
     }
-    const auto vertices = read<std::uint32_t>(numbers),
-               instances = read<std::uint32_t>(numbers + 4);
-    runStage(_record, _vertices, {vertices, instances, 1}, nullptr,
-             draw.get<DrawWord::Indexed>() ? item.target() : 0);
+    const auto number = [&](std::size_t i) { return read<std::uint32_t>(numbers + 4 * i); };
+    DrawnVertices drawn{number(0), number(1), isIndexed ? item.target() : 0};
+    if (isInMemory || !isOfPatches) drawn.first = number(start);
+    if (isInMemory || isOfPatches) drawn.firstInstance = number(start + 1);
+    return drawn;
+}
+
+void VertexInterpreter::draw(const StreamItem& item) {
+    const auto drawn = verticesOf(item);
+    if (_views != _viewsOfOutputs) {
+        _record.fault(item.address, "vertices have more views, or fewer, than their outputs");
+    }
+    runStage(_record, _vertices, {drawn.count, drawn.instances, 1}, nullptr, drawn);
     const bool isSeen = !_body.rendering.common.skip && !_discardsOutputs && !_discardsPrimitives;
-    if (!isSeen || vertices == 0 || instances == 0) return;
+    if (!isSeen || drawn.count == 0 || drawn.instances == 0) return;
+    checkDepthBias();
     const bool isShaded = !_drawShadesNothing && !_pipelineShadesNothing;
     pixelWork.push_back(
         {_fragments, isShaded, _drawControl, _visibility.get<TagFlush::VisibilityIndex>()});
+}
+
+void VertexInterpreter::checkDepthBias() const {
+    if (!_drawControl.get<RasterControl::DepthBias>()) return;
+    using Entry = IPFEncoderGen4::DepthBiasBits;
+    const auto address = _body.rendering.common.depthBiasTable +
+                         sizeof(Entry) * _tableIndices.get<TableIndices::DepthBias>();
+    const auto entry =
+        read<Entry>(launchMemory(_record, address, sizeof(Entry), "the depth bias of a draw"));
+    if (entry.constant == 0 && entry.slopeScale == 0) {
+        _record.fault(address, "a draw wants a depth bias, and there is none");
+    }
 }
 
 // ---- The second half

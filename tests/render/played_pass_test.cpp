@@ -163,6 +163,79 @@ TEST_F(PlayedPasses, VerticesMayOvertakePixels) {
     EXPECT_EQ(inOrder, 0);
 }
 
+struct FoundDraw {
+    std::uint32_t vertices, instances, first, firstInstance;
+    friend bool operator==(const FoundDraw&, const FoundDraw&) = default;
+};
+std::vector<FoundDraw> foundDraws;
+
+/// However the draw says it, also behind a split.
+TEST_F(PlayedPasses, ProgramsFindWhereDrawsBegin) {
+    const auto shapes =
+        pipeline({.name = "look at the draw",
+                  .buffers = {44, 45},
+                  .runs =
+                      [](Launch& launch) {
+                          foundDraws.push_back({std::uint32_t(launch.grid.width),
+                                                std::uint32_t(launch.grid.height),
+                                                launch.buffer<const std::uint32_t>(44)[0],
+                                                launch.buffer<const std::uint32_t>(45)[0]});
+                      }},
+                 {.name = "shade"});
+    const auto memory = device->newBufferWithLength(4096, 0);
+    constexpr std::uint32_t numbers[] = {3, 2, 7, 5}, numbersOfIndices[] = {6, 4, 1, 8, 9};
+    auto* const contents = static_cast<std::uint8_t*>(memory->contents());
+    std::memcpy(contents, numbers, sizeof numbers);
+    std::memcpy(contents + 64, numbersOfIndices, sizeof numbersOfIndices);
+    constexpr std::uint64_t triangles = TLQPrimitiveTypeTriangle, type = TLQIndexTypeUInt16;
+    const std::vector<FoundDraw> expected{{3, 2, 11, 12}, {3, 2, 7, 5}, {6, 5, ~0u, 13},
+                                          {6, 4, 8, 9},   {3, 1, 0, 0}, {6, 4, 8, 9}};
+
+    foundDraws.clear();
+    run(passTo(image(rgba8, 20, 10)), [&](auto& encoder) {
+        const auto drawIndicesFromMemory = [&] {
+            encoder.drawIndexedPrimitivesIndirectBuffer(triangles, type, memory.get(), 256,
+                                                        memory.get(), 64);
+        };
+        encoder.setRenderPipelineState(shapes.get());
+        encoder.drawPrimitives(triangles, 11, 3, 2, 12);
+        encoder.drawPrimitivesIndirectBuffer(triangles, memory.get(), 0);
+        encoder.drawIndexedPrimitives(triangles, 6, type, memory.get(), 256, 5, -1, 13);
+        drawIndicesFromMemory();
+        encoder.insertSplit();
+        encoder.drawPrimitives(triangles, 0, 3);
+        drawIndicesFromMemory();
+    });
+    EXPECT_EQ(foundDraws, expected);
+
+    foundDraws.clear();
+    const auto resident = device->newResidencySetWithDescriptor(nullptr);
+    resident->addAllocation(memory.get());
+    resident->commit();
+    const auto next = device->newTLQ4CommandQueue();
+    next->addResidencySet(resident.get());
+    const auto commands = device->newCommandBuffer();
+    commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+    const auto encoder =
+        commands->renderCommandEncoderWithDescriptor(passTo(image(rgba8, 20, 10)).get(), 0);
+    const auto start = memory->gpuAddress(), indices = start + 256, length = 4096 - 256ul;
+    const auto drawIndicesFromMemory = [&] {
+        encoder->drawIndexedPrimitivesIndirectBuffer(triangles, type, indices, length, start + 64);
+    };
+    encoder->setRenderPipelineState(shapes.get());
+    encoder->drawPrimitives(triangles, 11, 3, 2, 12);
+    encoder->drawPrimitivesIndirectBuffer(triangles, start);
+    encoder->drawIndexedPrimitives(triangles, 6, type, indices, length, 5, -1, 13);
+    drawIndicesFromMemory();
+    encoder->barrierAfterEncoderStages(TLQRenderStagesFragment, TLQRenderStagesVertex, 0);
+    encoder->drawPrimitives(triangles, 0, 3);
+    drawIndicesFromMemory();
+    encoder->endEncoding();
+    commands->endCommandBuffer();
+    ASSERT_TRUE(commitAndWait(*device, *next, *commands));
+    EXPECT_EQ(foundDraws, expected);
+}
+
 /// Words of which the encoder or the pipeline tells, each before it changes and behind.
 TEST_F(PlayedPasses, ProgramsFindWhatTheyAreTold) {
     static std::vector<std::vector<float>> told;  // the closures outlive the test
