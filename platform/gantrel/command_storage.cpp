@@ -38,9 +38,8 @@ std::uint64_t bytesOf(std::span<const std::vector<GantrelStorageMemory::Block>> 
 
 /// What a child process has not written to by itself shows what its parent does there.
 void clear(const GantrelStorageMemory::Block& block) {
-    const bool isInherited = platform::ForkGate::process() != block.process;
     const std::span whole(block.resource->_res.virtualAddress, block.resource->resourceSize());
-    std::ranges::fill(isInherited ? whole : block.written, 0);
+    std::ranges::fill(block.process.isThis() ? block.written : whole, 0);
 }
 
 }  // namespace
@@ -177,8 +176,7 @@ platform::gpu::Submission Storage::submission(const GantrelCommandQueueCommandBu
     for (const auto& set : residencySets) {
         submission.residencySets.push_back(set->residencyInfo().resourceID);
     }
-    const auto process = platform::ForkGate::process();
-    if (_process.exchange(process) != process) _submissions = 0;
+    if (_process.takeOver()) _submissions = 0;
     ++_submissions;
     return submission;
 }
@@ -239,7 +237,7 @@ void GantrelTellanCommandBufferStorageAllocResourceAtIndex(Storage* storage, std
     storage->blocks[pool] = {
         resource->_res.baseAddress, cpu, cpu + resource->resourceSize(), cpu, resource.get(), cpu,
         storage->usedBlocks.size()};
-    storage->usedBlocks.push_back({pool, std::move(resource), {}, platform::ForkGate::process()});
+    storage->usedBlocks.push_back({pool, std::move(resource), {}, {}});
 }
 
 void GantrelTellanCommandBufferStorageAllocSidebandBuffer(Storage* storage, std::uint32_t bytes,

@@ -45,7 +45,7 @@ struct GantrelStorageMemory {
         Ref<GantrelTellanResource> resource;
         /// Elsewhere it is zero. Known when the storage has left the block.
         std::span<std::uint8_t> written;
-        std::uint32_t process = 0;  ///< that used it last; others have to clear all of it
+        platform::LastProcess process;  ///< others have to clear all of it
     };
 
     std::vector<std::uint8_t> kernelCommands, sidebandBytes;
@@ -126,7 +126,7 @@ public:
     platform::gpu::Submission submission(const GantrelCommandQueueCommandBufferArgs& args);
     void finished() { --_submissions; }
     /// In a forked process, nothing that the parent has submitted is.
-    bool inFlight() const { return _submissions != 0 && _process == platform::ForkGate::process(); }
+    bool inFlight() const { return _submissions != 0 && _process.isThis(); }
 
     // Only the functions below and the classes of command buffers use the rest.
 
@@ -147,7 +147,7 @@ private:
     ~GantrelTellanCommandBufferStorage() override;
 
     std::atomic<std::uint32_t> _submissions{0};
-    std::atomic<std::uint32_t> _process{0};  ///< of the last submission
+    platform::LastProcess _process;  ///< that submitted
 };
 
 // Kernel commands. Afterwards at least `bytes` are free behind the position. The buffer may move,

@@ -26,14 +26,14 @@ Event::~Event() {
 Ref<Event> Event::find(std::uint32_t name) { return events().find(name); }
 
 std::uint64_t Event::reached() const {
-    return _promisedIn == ForkGate::process() ? _value : std::max(_value, _promised);
+    return _promisedIn.isThis() ? _value : std::max(_value, _promised);
 }
 
 void Event::promise(std::uint64_t value) {
     std::lock_guard guard(_lock);
     _value = reached();
     _promised = std::max(_promised, value);
-    _promisedIn = ForkGate::process();
+    _promisedIn.takeOver();
 }
 
 std::uint64_t Event::value() const {

@@ -39,7 +39,7 @@ private:
     mutable Mutex _lock;
     Condition _changed;
     std::uint64_t _value = 0, _promised = 0;
-    std::uint32_t _promisedIn = ForkGate::process();
+    LastProcess _promisedIn;
 };
 
 }  // namespace platform::gpu

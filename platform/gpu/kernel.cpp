@@ -102,7 +102,7 @@ void KernelQueue::eachOpen(const std::function<void(OpenSubmission&)>& visit) {
 }
 
 KernelQueue::Submissions KernelQueue::forgetParent() {
-    if (std::exchange(_process, ForkGate::process()) == ForkGate::process()) return {};
+    if (!_process.takeOver()) return {};
     if (!_isCalled && !_isPlaying && !_isTelling) return {};
     _isCalled = _isPlaying = false;
     _isTelling = false;

@@ -118,7 +118,7 @@ private:
     bool _isPlaying = false;
     /// Another thread than the one that plays. That one begins it, and need not lock to see it end.
     std::atomic<bool> _isTelling{false};
-    std::uint32_t _process = ForkGate::process();
+    LastProcess _process;
     /// Read without the lock, over and over: in a cache line that others leave alone.
     alignas(64) std::atomic<bool> _hasNews{false};
 };

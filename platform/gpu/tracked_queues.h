@@ -39,13 +39,13 @@ public:
     }
     void wait(std::uint64_t submissions);
     /// What the parent of this process has not finished, it finishes itself.
-    bool isOfParent() const { return _process != ForkGate::process(); }
+    bool isOfParent() const { return !_process.isThis(); }
 
 private:
     void notify();
 
     const WeakRef<KernelQueue> _queue;
-    const std::uint32_t _process = ForkGate::process();
+    const LastProcess _process;
     // Changes with each submission, and what stands before it is read for each.
     alignas(64) std::atomic<std::uint64_t> _over{0};
     std::atomic<bool> _letsPass{false};

@@ -72,4 +72,20 @@ private:
     static const Handlers _handlers;
 };
 
+/// The process that used something last; at first, the one that made it. What a child finds there
+/// of work that was begun goes on in its parent.
+class LastProcess {
+public:
+    bool isThis() const noexcept { return _number == ForkGate::process(); }
+    /// From now on it is this one. False when it was before.
+    bool takeOver() noexcept {
+        if (isThis()) return false;
+        _number = ForkGate::process();
+        return true;
+    }
+
+private:
+    std::uint32_t _number = ForkGate::process();
+};
+
 }  // namespace platform

@@ -75,7 +75,7 @@ private:
 
     /// Whoever waited or was called has stayed there. The work that waits is done here, too.
     void forgetParent() {
-        if (std::exchange(_process, ForkGate::process()) == ForkGate::process()) return;
+        if (!_process.takeOver()) return;
         _callers = 0;
         _threadCalled = false;
     }
@@ -121,7 +121,7 @@ private:
     Mutex _mutex;
     Condition _free;
     std::vector<Work> _waiting;
-    std::uint32_t _process = ForkGate::process();
+    LastProcess _process;
     std::size_t _callers = 0;    // of `sync`, waiting for their turn
     bool _busy = false;          // somebody has the turn
     bool _threadCalled = false;  // and has not arrived yet
@@ -144,11 +144,11 @@ WorkQueue& WorkQueue::global() {
 
 bool WorkGroup::isOfParent() const {
     std::lock_guard lock(_mutex);
-    return _inside > 0 && _process != ForkGate::process();
+    return _inside > 0 && !_process.isThis();
 }
 
 void WorkGroup::forgetParent() {
-    if (std::exchange(_process, ForkGate::process()) == ForkGate::process()) return;
+    if (!_process.takeOver()) return;
     _inside = 0;
     _notifications.clear();
 }
@@ -163,7 +163,7 @@ void WorkGroup::leave() {
     std::vector<Notification> due;
     {
         std::lock_guard lock(_mutex);
-        if (_process != ForkGate::process()) return forgetParent();
+        if (!_process.isThis()) return forgetParent();
         if (_inside == 0) fatal("WorkGroup: more left than entered\n");
         if (--_inside > 0) return;
         _emptied.notify_all();

@@ -70,7 +70,7 @@ private:
 
     mutable Mutex _mutex;
     Condition _emptied;
-    std::uint32_t _process = ForkGate::process();
+    LastProcess _process;
     std::uint64_t _inside = 0;
     std::vector<Notification> _notifications;
 };
