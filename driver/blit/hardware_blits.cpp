@@ -14,7 +14,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"
 #include "driver/resources/textures/fast_clear.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 #include "platform/gantrel/command_storage.h"
 
 namespace Zarn::Fenwo {

@@ -11,7 +11,7 @@
 #include "driver/render/piece_record.h"
 #include "driver/render/state_loader.h"
 #include "driver/render/tile_programs.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 
 namespace Zarn {
 namespace {

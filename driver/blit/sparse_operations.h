@@ -7,7 +7,7 @@
 #include "driver/blit/hardware_blits.h"
 #include "driver/blit/sparse_requests.h"
 #include "driver/resources/textures/fenwor_texture.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 
 namespace Zarn {
 

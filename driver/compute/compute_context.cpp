@@ -15,7 +15,7 @@
 #include "driver/programs/compute_variant.h"
 #include "driver/programs/sampled_programs.h"
 #include "driver/submission/pool_configurations.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/resource.h"
 #include "platform/tellan/tlq_error.h"

@@ -11,7 +11,7 @@
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/submission/context_common.h"
 #include "platform/gantrel/acceleration_structure.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 #include "platform/runtime/within.h"
 
 namespace Zarn {

@@ -8,7 +8,7 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/render/geometry_context.h"
 #include "driver/render/render_context.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 
 namespace Zarn {
 

@@ -11,7 +11,7 @@
 #include "driver/indirect/pass_program.h"
 #include "driver/programs/device_usc_state_loader.h"
 #include "driver/render/render_context.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 
 namespace Zarn {
 namespace {

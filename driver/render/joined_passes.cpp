@@ -6,7 +6,7 @@
 #include "driver/render/geometry_context.h"
 #include "driver/render/render_context.h"
 #include "driver/submission/command_buffer_state.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 #include "platform/gantrel/command_storage.h"
 
 namespace Zarn {

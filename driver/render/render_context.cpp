@@ -11,7 +11,7 @@
 #include "driver/render/geometry_context.h"
 #include "driver/render/tile_dispatch.h"
 #include "driver/submission/pool_configurations.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 #include "platform/gantrel/command_storage.h"
 
 namespace Zarn {

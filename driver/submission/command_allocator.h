@@ -7,7 +7,7 @@
 #include <limits>
 
 #include "driver/resources/pooled_allocator.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 
 class ZarnFenworFamilyDevice;
 

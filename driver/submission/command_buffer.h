@@ -9,7 +9,7 @@
 #include "driver/submission/command_buffer_state.h"
 #include "driver/submission/encoder_interface.h"
 #include "driver/submission/resource_group_usage.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 
 class ZarnFenworFamilyCommandQueue;
 class ZarnFenworFamilyDevice;

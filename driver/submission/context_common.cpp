@@ -8,7 +8,7 @@
 #include "driver/common/log.h"
 #include "driver/device/device.h"
 #include "driver/resources/textures/fenwor_texture.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 #include "platform/gantrel/resource.h"
 
 namespace Zarn {

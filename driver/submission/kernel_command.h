@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 
 namespace Zarn {
 

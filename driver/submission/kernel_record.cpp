@@ -17,7 +17,7 @@
 #include "driver/resources/sparse_heap.h"
 #include "driver/submission/context_common.h"
 #include "driver/submission/indirect_needs.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 
 namespace Zarn {
 

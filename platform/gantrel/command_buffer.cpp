@@ -1,4 +1,5 @@
-/// Command buffers, and the allocators of version 4. `command_queue.h` declares them.
+#include "platform/gantrel/command_buffer.h"
+
 #include <algorithm>
 #include <cstring>
 

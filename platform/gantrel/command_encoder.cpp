@@ -3,7 +3,7 @@
 #include <string_view>
 #include <utility>
 
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 #include "platform/gantrel/device.h"
 #include "platform/gantrel/resource.h"
 #include "platform/runtime/within.h"

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 #include "platform/gantrel/launching_encoder.h"
 #include "platform/gantrel/structure_builder.h"
 #include "platform/gantrel/task_encoder.h"

@@ -6,7 +6,7 @@
 
 #include "driver/hardware/compute_words.h"
 #include "driver/hardware/render_words.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 #include "platform/gantrel/device.h"
 #include "platform/gantrel/resource.h"
 

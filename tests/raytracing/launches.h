@@ -7,7 +7,7 @@
 #include <string>
 
 #include "driver/hardware/state_load_words.h"
-#include "platform/gantrel/command_queue.h"
+#include "platform/gantrel/command_buffer.h"
 #include "platform/gantrel/command_storage.h"
 #include "platform/gpu/arena.h"
 #include "platform/gpu/stand_in.h"
