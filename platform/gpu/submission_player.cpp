@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "platform/gpu/arena.h"
+#include "platform/gpu/compute_interpreter.h"
 #include "platform/gpu/event.h"
-#include "platform/gpu/interpreter.h"
 #include "platform/gpu/read.h"
 #include "platform/gpu/record_check.h"
 #include "platform/gpu/render_interpreter.h"

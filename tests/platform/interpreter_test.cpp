@@ -1,4 +1,4 @@
-#include "platform/gpu/interpreter.h"
+#include "platform/gpu/compute_interpreter.h"
 
 #include <gtest/gtest.h>
 

@@ -10,7 +10,7 @@
 #include "driver/indirect/command_buffer.h"
 #include "driver/indirect/state_load_program.h"
 #include "driver/programs/compute_variant.h"
-#include "platform/gpu/interpreter.h"
+#include "platform/gpu/compute_interpreter.h"
 #include "platform/gpu/record_check.h"
 #include "platform/gpu/stand_in.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"

@@ -1,4 +1,4 @@
-#include "platform/gpu/interpreter.h"
+#include "platform/gpu/compute_interpreter.h"
 
 #include "driver/hardware/indirect_execution.h"
 #include "platform/gpu/arena.h"

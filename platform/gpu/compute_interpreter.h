@@ -2,8 +2,6 @@
 /// calls the stand-in of its program. It draws nothing, and runs no code of the GPU's.
 #pragma once
 
-#include <cstdint>
-
 #include "driver/hardware/kernel_records.h"
 #include "platform/gpu/record_check.h"
 #include "platform/gpu/stand_in.h"
