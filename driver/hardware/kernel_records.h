@@ -102,6 +102,10 @@ enum class CommandType : std::uint32_t {
     renderWithGeometryEmulation = 5,
     machineLearning = 6,
 };
+/// A pass with vertices of its own.
+constexpr bool isRenderPass(CommandType type) {
+    return type == CommandType::render || type == CommandType::renderWithGeometryEmulation;
+}
 
 /// Stages as the kernel numbers them.
 enum class WorkStage : std::uint32_t {

@@ -74,9 +74,8 @@ Fences fencesOf(const Submission& submission, const RecordSegment& segment,
 
 /// Where vertices clear all, pixels have nothing to do.
 bool hasHalves(const OpenRecord& record, CommandType type) {
-    const bool isPass =
-        type == CommandType::render || type == CommandType::renderWithGeometryEmulation;
-    return isPass && !read<ZarnTACommandRec>(&record.bytes[encoderRecordFront]).fastClear;
+    return isRenderPass(type) &&
+           !read<ZarnTACommandRec>(&record.bytes[encoderRecordFront]).fastClear;
 }
 
 /// Whether the record is there to tell when all the work before it is over.

@@ -55,10 +55,6 @@ const char* name(CommandType type) {
     return nullptr;
 }
 
-bool draws(CommandType type) {
-    return type == CommandType::render || type == CommandType::renderWithGeometryEmulation;
-}
-
 std::size_t bodySize(CommandType type) {
     switch (type) {
         case CommandType::render:
@@ -196,7 +192,7 @@ void Walker::encoderRecord(RecordCheck& check, const std::uint8_t* bytes, std::s
                                   groups.writeRangeCount, record.groupListBytes));
         }
     }
-    if (_depth == WalkDepth::beforeWork && draws(record.type)) return;
+    if (_depth == WalkDepth::beforeWork && isRenderPass(record.type)) return;
     // Only its segment says what a record may touch; that it has none was reported.
     if (check.segment) walkBody(check, record.type, body, _depth);
 }
@@ -233,7 +229,7 @@ std::string Walker::fences(RecordCheck& check, const ZarnStreamHardwareCommandRe
     if (!bytes) return {};
     const auto block = read<FenceBlock>(bytes);
     const auto missing = record.type == CommandType::fastRender ? 0 : 1;
-    if (!draws(record.type) && (block.waits[missing] | block.updates[missing]) != 0) {
+    if (!isRenderPass(record.type) && (block.waits[missing] | block.updates[missing]) != 0) {
         check.fault("fences of a half that the record does not have");
     }
     const std::uint64_t waits = std::uint64_t{block.waits[0]} + block.waits[1];
