@@ -15,6 +15,32 @@ namespace {
 
 using Table = ReplyImage::Table;
 
+/// Of the table that says what a program or a function needs.
+struct NeededField {
+    enum : unsigned {
+        registers = 0,
+        uniformRegisters = 1,
+        loads = 2,
+        bufferBytes = 3,  // sizes of the areas of the argument block, and what stands in them
+        buffers = 4,
+        textureBytes = 5,
+        textures = 6,
+        samplerBytes = 7,
+        samplers = 8,
+        valueBytes = 9,
+        values = 10,
+        constants = 13,
+        spillBytes = 14,
+        storesTextures = 17,
+        groupSpillBytes = 31,  // of what the threads of a SIMD group have in common
+        isCalledByPointer = 34,
+    };
+};
+/// Of the table that says how to load it.
+struct LoadedField {
+    enum : unsigned { entryOffset = 6, name = 7, hash = 38, visibleFunctions = 40 };
+};
+
 std::uint32_t count(const auto& list) { return std::uint32_t(list.size()); }
 
 enum BindingKind : std::uint8_t { ordinary = 0, readTexture = 5, writtenTexture = 6 };
@@ -36,38 +62,42 @@ enum LoadKind : std::uint8_t { loadWords = 0, loadTextures = 1, loadSamplers = 2
 /// What is fetched into registers before the code starts.
 void load(Table& program, LoadKind kind, std::uint32_t size, std::uint32_t firstRegister = 0) {
     if (size == 0) return;
-    program.append(2).set(0, kind).set(2, size).set(3, firstRegister).set(4, 0u);
+    program.append(NeededField::loads).set(0, kind).set(2, size).set(3, firstRegister).set(4, 0u);
 }
 
-constexpr unsigned storesTextures = 17;  ///< of programs and functions
-
 void describeProgram(const FunctionDescription& function, Table& program) {
+    using Field = NeededField;
     const auto buffers = count(function.buffers), samplers = count(function.samplers);
     const auto read = count(function.textures), textures = read + count(function.writtenTextures);
     std::uint32_t words = 0;
-    program.list(10);
+    program.list(Field::values);
     for (const auto& value : function.values) {
-        program.append(10).set(0, value.kind).set(1, value.value).set(2, words);
+        program.append(Field::values).set(0, value.kind).set(1, value.value).set(2, words);
         words += value.words;
     }
 
-    program.set(0, function.registers)
-        .set(1, 2 * buffers + words)
-        .set(14, function.spillBytes)
-        .set(31, function.spillBytes);  // of what its threads have in common
-    program.list(2);
+    program.set(Field::registers, function.registers)
+        .set(Field::uniformRegisters, 2 * buffers + words)
+        .set(Field::spillBytes, function.spillBytes)
+        .set(Field::groupSpillBytes, function.spillBytes);
+    program.list(Field::loads);
     load(program, loadBuffers, 2 * buffers);
     load(program, loadWords, words, 2 * buffers);
     load(program, loadTextures, textures);
     load(program, loadSamplers, samplers);
 
-    program.set(3, 8 * buffers).set(5, 24 * textures).set(7, 8 * samplers).set(9, 4 * words);
-    bindResources(program, 4, ordinary, function.buffers, 0, 2, function.readOnlyBuffers);
-    bindResources(program, 6, readTexture, function.textures, 0, 1, function.textures);
-    bindResources(program, 6, writtenTexture, function.writtenTextures, read, 1);
-    bindResources(program, 8, ordinary, function.samplers, 0, 1);
-    program.list(13);
-    if (!function.writtenTextures.empty()) program.set(storesTextures, true);
+    program.set(Field::bufferBytes, 8 * buffers)
+        .set(Field::textureBytes, 24 * textures)
+        .set(Field::samplerBytes, 8 * samplers)
+        .set(Field::valueBytes, 4 * words);
+    bindResources(program, Field::buffers, ordinary, function.buffers, 0, 2,
+                  function.readOnlyBuffers);
+    bindResources(program, Field::textures, readTexture, function.textures, 0, 1,
+                  function.textures);
+    bindResources(program, Field::textures, writtenTexture, function.writtenTextures, read, 1);
+    bindResources(program, Field::samplers, ordinary, function.samplers, 0, 1);
+    program.list(Field::constants);
+    if (!function.writtenTextures.empty()) program.set(Field::storesTextures, true);
 }
 
 std::string hexText(const TLQIdentifier& identifier) {
@@ -95,7 +125,10 @@ void describeObject(const FunctionDescription& function, std::uint32_t threads, 
 /// While the function runs, what it writes lies in threadgroup memory.
 void describeMesh(const FunctionDescription& function, std::uint32_t threads, ReplyImage& image) {
     const auto& mesh = function.geometry;
-    image.metadata("__GPU_METADATA", "__passthrough").table(0).set(0, 4u).list(2);
+    image.metadata("__GPU_METADATA", "__passthrough")
+        .table(0)
+        .set(NeededField::registers, 4u)
+        .list(NeededField::loads);
     image.symbol("corvic.main.aux.passthrough_vertex", image.addIdleCode());
     auto& table = image.metadata("__GPU_LD_MD").table(9);
     describeExtent(mesh.threads, table.table(0));
@@ -122,10 +155,10 @@ void describeNeeds(const FunctionDescription& function, ReplyImage& image) {
     const bool isCalledByPointer = function.type == TLQFunctionTypeVisible;
     const bool writesTextures = !function.writtenTextures.empty();
     metadata.table(0)
-        .set(0, function.registers)
-        .set(14, function.spillBytes)
-        .set(storesTextures, writesTextures)
-        .set(34, isCalledByPointer);
+        .set(NeededField::registers, function.registers)
+        .set(NeededField::spillBytes, function.spillBytes)
+        .set(NeededField::storesTextures, writesTextures)
+        .set(NeededField::isCalledByPointer, isCalledByPointer);
     metadata.table(4).set(0, function.registers).set(1, function.spillBytes).set(4, writesTextures);
 }
 
@@ -147,12 +180,14 @@ Ref<Data> describedProgramImage(const _TLQFunction& function, std::uint32_t thre
 
     auto& loading = image.metadata("__GPU_LD_MD");
     loading.table(0)
-        .set(6, std::uint32_t(ReplyImage::entryOffset))
-        .set(7, description.name)
-        .set(38, hexText(function.bitCodeHash()));
+        .set(LoadedField::entryOffset, std::uint32_t(ReplyImage::entryOffset))
+        .set(LoadedField::name, description.name)
+        .set(LoadedField::hash, hexText(function.bitCodeHash()));
     for (const auto& each : callable) {
-        constexpr unsigned visibleFunctions = 40;
-        loading.table(0).append(visibleFunctions).set(0, each->name()).set(1, image.addIdleCode());
+        loading.table(0)
+            .append(LoadedField::visibleFunctions)
+            .set(0, each->name())
+            .set(1, image.addIdleCode());
         describeNeeds(each->description, image);
     }
     loading.table(2).set(2, std::uint64_t(description.writesColor ? 0xF : 0));
@@ -173,8 +208,13 @@ Ref<Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions)
     ReplyImage image;
     image.code(
         std::vector<std::uint8_t>(ReplyImage::entryOffset + distance * functions.size() + 1));
-    image.metadata("__GPU_METADATA").table(0).set(0, 0u).list(2);
-    image.metadata("__GPU_LD_MD").table(0).set(6, std::uint32_t(ReplyImage::entryOffset));
+    image.metadata("__GPU_METADATA")
+        .table(0)
+        .set(NeededField::registers, 0u)
+        .list(NeededField::loads);
+    image.metadata("__GPU_LD_MD")
+        .table(0)
+        .set(LoadedField::entryOffset, std::uint32_t(ReplyImage::entryOffset));
 
     auto place = ReplyImage::entryOffset;
     for (const auto& function : functions) {
