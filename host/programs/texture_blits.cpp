@@ -3,6 +3,7 @@
 #include <bit>
 #include <cstring>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "driver/common/bits.h"
@@ -44,6 +45,10 @@ struct Texels {
     }
     void writeTo(const GpuImage& image, std::uint32_t x, std::uint32_t y, std::uint32_t slice) {
         image.copy(CopyDirection::write, {x, y, width, height}, slice, bytes.data(), rowBytes);
+    }
+    /// With the same texel everywhere.
+    void fill(std::span<const std::uint8_t> texel) {
+        for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = texel[i % texelBytes];
     }
     /// Rows of memory.
     void move(CopyDirection direction, const Launch& launch, std::uint64_t address,
@@ -241,7 +246,40 @@ void checkThreads(const Launch& launch, const BlitValues& values) {
     }
 }
 
-/// Between textures and memory, or one texel everywhere.
+/// Rows of what a blit reads, from the first one on: of a texture, of memory, or one texel
+/// everywhere.
+void readSource(const Launch& launch, const BlitValues& values,
+                const std::optional<GpuImage>& source, std::uint32_t first, Texels& texels) {
+    using enum BlitValue;
+    const auto& state = launch.imageStates[0];
+    const auto slice = values.word(sourceSlice);
+    const auto pitch = std::uint64_t{values.word(rowTexels)} * texels.texelBytes;
+    if (source && values.real(scaleX) != 0) {
+        readScaled(launch, state, first, values.word(destinationSlice),
+                   {values.real(scaleX), values.real(scaleY), values.real(scaleDepth)}, texels);
+    } else if (source && source->samples() == 1) {
+        const auto middles = [](std::uint32_t origin) { return Places{origin + 0.5, 1}; };
+        ImageSampler(launch).read(state,
+                                  {.width = texels.width,
+                                   .height = texels.height,
+                                   .x = middles(values.x(sourceOrigin)),
+                                   .y = middles(values.y(sourceOrigin) + first),
+                                   .z = slice + 0.5,
+                                   .layer = slice},
+                                  texels.bytes.data(), texels.rowBytes);
+    } else if (source) {  // no sampler can read several samples
+        texels.readFrom(*source, values.x(sourceOrigin), values.y(sourceOrigin) + first, slice);
+    } else if (pitch != 0) {
+        texels.move(CopyDirection::read, launch, values.address(sourceAddress) + first * pitch,
+                    pitch);
+    } else {
+        texels.fill(
+            {launch.bytes<const std::uint8_t>(values.address(sourceAddress), texels.texelBytes),
+             texels.texelBytes});
+    }
+}
+
+/// Between two textures, or a texture and memory.
 void blitTextures(Launch& launch) {
     using enum BlitValue;
     const BlitValues values(launch, hardwareValues);
@@ -260,32 +298,7 @@ void blitTextures(Launch& launch) {
     }
     const auto pitch = std::uint64_t{values.word(rowTexels)} * texelBytes;
     const auto move = [&](Texels& texels, std::uint32_t first) {
-        if (source && values.real(scaleX) != 0) {
-            readScaled(launch, readState, first, values.word(destinationSlice),
-                       {values.real(scaleX), values.real(scaleY), values.real(scaleDepth)}, texels);
-        } else if (source && source->samples() == 1) {
-            const auto middles = [](std::uint32_t origin) { return Places{origin + 0.5, 1}; };
-            const auto slice = values.word(sourceSlice);
-            ImageSampler(launch).read(readState,
-                                      {.width = texels.width,
-                                       .height = texels.height,
-                                       .x = middles(values.x(sourceOrigin)),
-                                       .y = middles(values.y(sourceOrigin) + first),
-                                       .z = slice + 0.5,
-                                       .layer = slice},
-                                      texels.bytes.data(), texels.rowBytes);
-        } else if (source) {  // no sampler can read several samples
-            texels.readFrom(*source, values.x(sourceOrigin), values.y(sourceOrigin) + first,
-                            values.word(sourceSlice));
-        } else if (pitch != 0) {
-            texels.move(CopyDirection::read, launch, values.address(sourceAddress) + first * pitch,
-                        pitch);
-        } else {
-            const auto texel = launch.at<const std::uint8_t>(values.address(sourceAddress));
-            for (std::size_t i = 0; i < texels.bytes.size(); ++i) {
-                texels.bytes[i] = texel[i % texels.texelBytes];
-            }
-        }
+        readSource(launch, values, source, first, texels);
         if (destination) {
             texels.writeTo(*destination, values.x(destinationOrigin),
                            values.y(destinationOrigin) + first, values.word(destinationSlice));
@@ -373,9 +386,7 @@ void drawBlit(Launch& launch) {
     } else if (operation == Program::texel) {
         const auto texel = launch.buffer<const std::uint8_t>(0);
         texel[sampleBytes - 1];
-        for (std::size_t i = 0; i < samples.bytes.size(); ++i) {
-            samples.bytes[i] = texel[i % sampleBytes];
-        }
+        samples.fill(texel);
     } else {
         samples.move(CopyDirection::read, launch, launch.buffer<const std::uint8_t>(0).address(),
                      std::uint64_t{rowSamples} * sampleBytes);
