@@ -224,11 +224,12 @@ void buildWide(Launch& launch) {
 }
 
 constexpr std::uint32_t settingsSlot = 1, formatSlot = 6, destinationSlot = 5, levelsSlot = 8;
+constexpr std::uint64_t refitHeaderBytes = 272;
 
 /// Nobody counts leaves, and there is no order for refits. Sums go over as many nodes as there can
 /// be.
 void skipLevels(Launch& launch) {
-    constexpr std::uint64_t counterBytes = 32, refitHeaderBytes = 272;
+    constexpr std::uint64_t counterBytes = 32;
     constexpr std::uint32_t ofNodes = 7;
     const auto params = launch.buffer<const HardwareFormatParams>(formatSlot)[0];
     std::memset(launch.bytes(params.counters, counterBytes), 0, counterBytes);
@@ -247,7 +248,7 @@ std::uint64_t movingType(std::uint8_t instanceLeaf) {
 }
 
 void buildHardwareFormat(Launch& launch) {
-    constexpr std::uint64_t refitHeaderBytes = 272, matrixBytes = 48, componentBytes = 64;
+    constexpr std::uint64_t matrixBytes = 48, componentBytes = 64;
     const auto level = launch.buffer<const std::uint32_t>(paramsSlot)[0];
     if (level + 1 != launch.buffer<const std::uint32_t>(levelsSlot)[0]) return;
     const auto params = valueAt<HardwareFormatParams>(

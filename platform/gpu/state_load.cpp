@@ -273,10 +273,11 @@ void StateLoader::execute(StateLoadKind kind, std::uint64_t bits) {
 /// The kernel sets memory aside for what registers have no room for, as the record says: for each
 /// thread that a core may hold, and for what the threads of a SIMD group have in common.
 void StateLoader::checkSpill(const ProgramStart& program, bool computesConstants) const {
-    constexpr std::uint64_t granulesOfCore = 6656, mostGranules = 32, mostGroups = 96;
+    constexpr std::uint64_t granulesOfCore = 6656,  // each for two threads
+        mostGranules = 32, threadsOfGroup = 32, mostGroups = 96;
     const auto granules =
         countOf(_header.temporaries.get<ProgramTemporaries::Granules>(), mostGranules);
-    const auto groups = std::min(granulesOfCore / granules / 32 * 2, mostGroups);
+    const auto groups = std::min(granulesOfCore / granules / threadsOfGroup * 2, mostGroups);
     const auto sizeClass = _header.spill.get<ProgramSpill::SizeClass>();
     if (sizeClass != 0 && program.spill->occupancy[sizeClass] <= groups) {
         _launch.fault(program.stateLoad, "threads spill more than their record has room for");

@@ -25,7 +25,8 @@ struct ProgramNeeds {
         }
     }
 
-    std::uint64_t uniforms = 0, images = 0, samplers = 0, constantPhase = 1;
+    std::uint64_t uniforms = 0, images = 0, samplers = 0;
+    std::uint64_t constantPhase = 1;  ///< registers for constants; 0 stands for all
     friend bool operator==(const ProgramNeeds&, const ProgramNeeds&) = default;
 };
 

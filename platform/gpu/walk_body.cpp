@@ -4,6 +4,7 @@
 
 #include "driver/hardware/indirect_execution.h"
 #include "driver/hardware/render_words.h"
+#include "driver/hardware/scissor_words.h"
 #include "platform/gpu/fast_draw.h"
 #include "platform/gpu/format.h"
 #include "platform/gpu/read.h"
@@ -243,8 +244,10 @@ void commonRenderBody(RecordCheck& check, const Zarn3DCommandCommonRec& body) {
 void renderBody(RecordCheck& check, const ZarnRenderCommandRec& body) {
     const auto& [tiling, rendering] = body;
     const RecordTables tables{
-        entryTable("scissor", rendering.common.scissorTable, 16, check.segment->scissorEnd),
-        entryTable("depth bias", rendering.common.depthBiasTable, 12, check.segment->depthBiasEnd)};
+        entryTable("scissor", rendering.common.scissorTable, sizeof(IPFEncoderGen4::ScissorBits),
+                   check.segment->scissorEnd),
+        entryTable("depth bias", rendering.common.depthBiasTable,
+                   sizeof(IPFEncoderGen4::DepthBiasBits), check.segment->depthBiasEnd)};
     walkStream(check, StreamKind::render, tiling.controlStream,
                [&](const StreamItem& item) { renderItem(check, tables, item); });
 
