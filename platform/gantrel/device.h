@@ -1,7 +1,6 @@
 /// The device as host and framework see it. The driver's device derives from it, answers the
-/// queries and overrides the factories that it has; a factory that nobody has written yet reports
-/// "not supported" and answers none. Factories of render pipelines and ray tracing come with the
-/// classes that they make.
+/// queries and overrides the factories that it has; the others report "not supported" and answer
+/// none.
 #pragma once
 
 #include <atomic>

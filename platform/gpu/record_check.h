@@ -1,5 +1,5 @@
-/// What the walker knows while it reads one kernel command: the submission, what is resident, and
-/// where findings go.
+/// What the walker and the interpreters know while they work on one kernel command: the submission,
+/// what is resident, and where findings go.
 #pragma once
 
 #include <optional>

@@ -1,4 +1,5 @@
-/// For memory that a process shares with those forked off it, unless they take care.
+/// What a process has to do first when it was just forked off, say to part from memory that it
+/// would share with its parent.
 #pragma once
 
 namespace platform {
