@@ -3,7 +3,6 @@
 #include <benchmark/benchmark.h>
 #include <sys/mman.h>
 
-#include <cstring>
 #include <mutex>
 #include <vector>
 

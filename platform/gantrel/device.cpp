@@ -1,6 +1,5 @@
 #include "platform/gantrel/device.h"
 
-#include <algorithm>
 #include <map>
 
 #include "platform/gantrel/argument_table.h"

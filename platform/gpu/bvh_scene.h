@@ -7,8 +7,6 @@
 #include <cstring>
 #include <functional>
 #include <memory>
-#include <span>
-#include <vector>
 
 #include "driver/hardware/bvh_builder_records.h"
 #include "platform/gpu/stand_in.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <iterator>
 #include <span>
 
 #include "driver/hardware/indirect_blit_arguments.h"

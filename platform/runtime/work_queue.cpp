@@ -1,8 +1,5 @@
 #include "platform/runtime/work_queue.h"
 
-#include <algorithm>
-#include <atomic>
-
 #include "platform/runtime/log.h"
 #include "platform/runtime/mutex.h"
 #include "platform/runtime/thread_pool.h"
