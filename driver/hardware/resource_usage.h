@@ -23,11 +23,12 @@ enum eZarnAllocationListResourceFlags : std::uint32_t {
     resourceUsageDriverPrograms = 128,
     resourceUsageCounters = 0x100,  ///< samples of counters, by any record that uses them
     resourceUsageTimestamps = 0x115,
-    resourceUsageSamplesRead = 0x103,  ///< counts as written: those who sample count as readers
-    resourceUsagePreparedCommands = 0x200,  ///< the driver's programs complete them in place
-    resourceUsageGroup = 1u << 29,          ///< of a residency set: what it holds is used
-    resourceUsageInternal = 1u << 30,       ///< of the driver: ordered in each version of the API
-    resourceUsageUntracked = 1u << 31,      ///< by any record: it has no order because of this
+    resourceUsageSamplesRead = 0x103,    ///< counts as written: those who sample count as readers
+    resourceUsageIndirectDraws = 0x244,  ///< commands of an indirect command buffer
+    resourceUsagePrimitiveState = 0x400,
+    resourceUsageGroup = 1u << 29,      ///< of a residency set: what it holds is used
+    resourceUsageInternal = 1u << 30,   ///< of the driver: ordered in each version of the API
+    resourceUsageUntracked = 1u << 31,  ///< by any record: it has no order because of this
 };
 
 }  // namespace Zarn

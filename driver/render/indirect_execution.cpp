@@ -175,8 +175,8 @@ void RenderIndirectExecutionContextGen4::execute(ZarnFenworFamilyIndirectCommand
 /// Only the GPU knows what commands use that bring their pipelines along.
 void RenderIndirectExecutionContextGen4::use(ZarnFenworFamilyIndirectCommandBuffer& buffer,
                                              const IndirectRange& range) {
-    // Preparing them also writes.
-    constexpr std::uint32_t commandUsage = resourceUsagePreparedCommands | 0x46,
+    // The driver's program that prepares them writes into them.
+    constexpr std::uint32_t commandUsage = resourceUsageIndirectDraws | resourceUsageWrite,
                             rangeUsage = resourceUsageDrawNumbers;
     const auto flags = buffer.renderCommands()->header.flags;
     auto& common = _context.common;

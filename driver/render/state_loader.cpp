@@ -38,7 +38,7 @@ std::uint64_t changedArguments(const StageDirtyBits& stage, const UserProgramVar
 
 DataBufferConfigurations renderDataBufferConfigs(const ZarnGPUCoreConfig& cores) {
     constexpr std::uint32_t usage = resourceUsageRead, usageFragments = resourceUsageFragmentRead,
-                            usageGeometry = resourceUsageEveryStageRead, usagePrimitives = 1024;
+                            usageGeometry = resourceUsageEveryStageRead;
     const auto link = streamReserve(cores.tilingSaveBlocks);
     DataBufferConfigurations pools{};
     for (auto& pool : pools) pool.minimumFree = 0;
@@ -62,7 +62,7 @@ DataBufferConfigurations renderDataBufferConfigs(const ZarnGPUCoreConfig& cores)
     }
     pools[poolRecordedLaunches] = pools[poolObjectStream];
     pools[poolGeometryState] = {8192, 0, 0, usageGeometry};
-    pools[poolPrimitiveState] = pools[pool31] = {8192, link, 0, usagePrimitives};
+    pools[poolPrimitiveState] = pools[pool31] = {8192, link, 0, resourceUsagePrimitiveState};
 
     // A block ends with the group of draws in it.
     const auto group = std::uint32_t(
