@@ -50,11 +50,10 @@ Ref<GantrelTellanTexture> ZarnFenworFamilyDevice::newTextureWithDescriptor(
     if (mode == properties.end()) {
         return texture->initWithPanesh(this, descriptor, panesh, plane, slice) ? texture : nullptr;
     }
-    const auto asMade = descriptor->copy();
-    asMade->compressionFootprint = platform::get<std::uint64_t>(properties, compressionFootprintKey,
-                                                                descriptor->compressionFootprint);
-    return texture->initWithSharedTextureHandle(panesh, this, asMade.get(),
-                                                mode->second.as<std::uint64_t>())
+    const auto footprint = platform::get<std::uint64_t>(properties, compressionFootprintKey,
+                                                        descriptor->compressionFootprint);
+    return texture->initWithSharedTextureHandle(panesh, this, descriptor,
+                                                mode->second.as<std::uint64_t>(), footprint)
                ? texture
                : nullptr;
 }

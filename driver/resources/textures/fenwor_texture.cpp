@@ -326,12 +326,15 @@ bool ZarnFenworFamilyTexture::initWithBuffer(GantrelTellanBuffer* buffer,
 
 bool ZarnFenworFamilyTexture::initWithSharedTextureHandle(Panesh* handle,
                                                           GantrelTellanDevice* device,
-                                                          TLQTextureDescriptor* descriptor,
-                                                          std::uint64_t compressionMode) {
-    descriptor->compressionMode = compressionMode;
-    descriptor->allowGPUOptimizedContents = true;
-    if (!initImpl(device, descriptor, {.isShared = true, .allowBlockTiling = true}) ||
-        !GantrelTellanTexture::initWithDevice(device, descriptor, handle, 0, 0,
+                                                          const TLQTextureDescriptor* descriptor,
+                                                          std::uint64_t compressionMode,
+                                                          std::uint64_t compressionFootprint) {
+    const auto asMade = descriptor->copy();
+    asMade->compressionMode = compressionMode;
+    asMade->compressionFootprint = compressionFootprint;
+    asMade->allowGPUOptimizedContents = true;
+    if (!initImpl(device, asMade.get(), {.isShared = true, .allowBlockTiling = true}) ||
+        !GantrelTellanTexture::initWithDevice(device, asMade.get(), handle, 0, 0,
                                               Zarn::newTextureData(*_impl))) {
         return false;
     }

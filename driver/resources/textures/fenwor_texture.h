@@ -27,10 +27,12 @@ public:
                               std::uint64_t offset);
     bool initWithBuffer(GantrelTellanBuffer* buffer, TLQTextureDescriptor* descriptor,
                         std::uint64_t offset, std::uint64_t bytesPerRow);
-    /// The surface is plain memory, laid out by the driver.
+    /// The surface is plain memory, laid out by the driver. How it is compressed, its maker
+    /// decided.
     bool initWithSharedTextureHandle(Panesh* handle, GantrelTellanDevice* device,
-                                     TLQTextureDescriptor* descriptor,
-                                     std::uint64_t compressionMode);
+                                     const TLQTextureDescriptor* descriptor,
+                                     std::uint64_t compressionMode,
+                                     std::uint64_t compressionFootprint);
     /// In the surface's own layout.
     bool initWithPanesh(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor,
                         Panesh* panesh, std::uint64_t plane, std::uint64_t slice);
