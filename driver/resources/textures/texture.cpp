@@ -59,6 +59,22 @@ constexpr bool isWideXR(std::uint64_t pixelFormat) {
     return pixelFormat == TLQPixelFormatARGBV16_XR10 || pixelFormat == TLQPixelFormatSARGBV16_XR10;
 }
 
+/// Why a texture is not compressed. Some reasons have no bit of their own.
+struct Uncompressed {
+    enum : std::uint32_t {
+        anyReason = 0x2,
+        blocks = 0x8,  ///< its format is compressed already
+        // Both, where nobody says what the texture is for.
+        shaderWrites = 0x10,
+        viewsInOtherFormats = 0x20,
+        oneDimension = 0x40,
+        rows = 0x100,
+        forbidden = 0x200,
+        smallerThanMacroblock = 0x400,
+        atomics = 0x800,
+    };
+};
+
 ZarnTextureFootprint footprintOf(const Compression& settings) {
     return ZarnTextureFootprint(settings.get<Compression::Footprint>());
 }
@@ -126,6 +142,7 @@ bool isVideoRange(std::uint32_t surfaceFormat) {
                      std::string_view(code, 4)) == std::end(fullRangeSurfaces);
 }
 
+/// For video by the surface's matrix and range, 7 for RGB of 10 bits, 0 for all others.
 std::uint32_t initColorSpaceConversionType(const TextureParams& params,
                                            const TextureFormat& format) {
     constexpr FormatRange videoOfRGB[] = {{240, 241}, {540, 548}, {588, 589}};
@@ -471,38 +488,39 @@ std::uint32_t Texture::compressionFeedback() const {
     using enum eZarnTextureMetadataType;
     const auto& settings = params.compression;
     std::uint32_t reasons = 0;
-    const auto refuse = [&](bool condition, std::uint32_t reason) {
-        if (condition) reasons |= reason;
+    const auto refuse = [&](bool condition, std::uint32_t reason = 0) {
+        if (condition) reasons |= Uncompressed::anyReason | reason;
     };
     const auto usage = params.usage;
     refuse(params.storageMode == TLQStorageModeMemoryless ||
-               params.metadataType == compressionMetadata,
-           0x2);
-    refuse(settings.get<Compression::Off>() && !settings.get<Compression::OffOverride>(), 0x202);
-    refuse(layout.order == Order::linear, 0x102);
-    refuse(format.isBlockCompressed(), 0xA);
-    refuse(layout.dimension == Dimension::d1, 0x42);
+           params.metadataType == compressionMetadata);
+    refuse(settings.get<Compression::Off>() && !settings.get<Compression::OffOverride>(),
+           Uncompressed::forbidden);
+    refuse(layout.order == Order::linear, Uncompressed::rows);
+    refuse(format.isBlockCompressed(), Uncompressed::blocks);
+    refuse(layout.dimension == Dimension::d1, Uncompressed::oneDimension);
     if (reasons == 0 && layout.order != Order::interchange) {
         const auto macroblock = macroblockOfSamples({16, 16}, params.sampleCount);
-        refuse(params.width < macroblock.width || params.height < macroblock.height, 0x402);
+        refuse(params.width < macroblock.width || params.height < macroblock.height,
+               Uncompressed::smallerThanMacroblock);
     }
     if (!settings.get<Compression::WheneverPossible>()) {
         constexpr FormatRange uncompressedWrites[] = {{123, 125}, {323, 325}};
         const bool compressesWrites = (usage & TLQTextureUsageCompressedShaderWrite) &&
                                       !params.heapOrBufferBacked &&
                                       !contains(uncompressedWrites, params.pixelFormat);
-        refuse(usage == 0, 0x32);
-        refuse((usage & TLQTextureUsageShaderWrite) && !compressesWrites, 0x12);
-        refuse(usage & TLQTextureUsageShaderAtomic, 0x802);
-        refuse(usage & TLQTextureUsagePixelFormatView, 0x22);
+        refuse(usage == 0, Uncompressed::shaderWrites | Uncompressed::viewsInOtherFormats);
+        refuse((usage & TLQTextureUsageShaderWrite) && !compressesWrites,
+               Uncompressed::shaderWrites);
+        refuse(usage & TLQTextureUsageShaderAtomic, Uncompressed::atomics);
+        refuse(usage & TLQTextureUsagePixelFormatView, Uncompressed::viewsInOtherFormats);
     }
-    refuse(reasons == 0 && !canCodeMacroblocks(), 0x2);
+    refuse(reasons == 0 && !canCodeMacroblocks());
     // Of one channel with so many bits, losses would leave little more than the mean. On surfaces
     // and in shared textures, others count on the size that they give.
     constexpr FormatRange wideChannels[] = {{20, 25}, {53, 55}, {576, 577}, {603, 604}};
     refuse(footprint() != ZarnTextureFootprint::lossless && !params.surface && !params.isShared &&
-               contains(wideChannels, storedFormat()),
-           0x2);
+           contains(wideChannels, storedFormat()));
     return reasons == 0 ? isCompressed : reasons;
 }
 
