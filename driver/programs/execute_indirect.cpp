@@ -11,6 +11,7 @@
 
 #include "driver/common/bits.h"
 #include "driver/hardware/indirect_command_buffer.h"
+#include "driver/programs/driver_arguments.h"
 
 namespace Zarn {
 namespace {
@@ -111,9 +112,12 @@ private:
     std::uint32_t preparePromotedResourceTable(std::uint32_t bindPoint);
     void loadPromoted(std::uint32_t bindPoint, std::uint32_t pair);
 
+    /// The table that holds the states of textures: those for reading, or those for writing.
     std::uint32_t heapOf(bool writtenState) const {
-        const auto heap = _type == ProgramType::compute ? 42 : 47;
-        return std::uint32_t(heap + writtenState);
+        if (_type == ProgramType::compute) {
+            return writtenState ? ComputeSlot::pixelBackEndStates : ComputeSlot::imageStates;
+        }
+        return writtenState ? RenderSlot::pixelBackEndStates : RenderSlot::imageStates;
     }
     /// The temporary register that stands in for this one.
     std::optional<std::uint32_t> standIn(std::uint32_t number) const {
