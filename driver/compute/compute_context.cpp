@@ -303,8 +303,10 @@ bool ComputeContext::choosesShapeOnGPU() const {
 
 /// Of a core that others may want, a launch takes a smaller part.
 ThreadgroupLimits ComputeContext::limitsOf(const ComputePipeline& pipeline) const {
+    constexpr std::uint32_t wholeCore = 96, partOfCore = 16;  // in threadgroups
     const bool mayBeOvertaken = _priority == normalPriority || _priority == lowestPriority;
-    return {pipeline.maximumThreads, pipeline.variant->residentThreads, mayBeOvertaken ? 16u : 96u};
+    return {pipeline.maximumThreads, pipeline.variant->residentThreads,
+            mayBeOvertaken ? partOfCore : wholeCore};
 }
 
 LaunchSize ComputeContext::withChosenShape(const LaunchSize& size) {

@@ -297,8 +297,8 @@ void RenderContext::finishRecord(const DepthStencilPlan& depthStencil, bool isFa
     takeTimes();
 }
 
-/// Vertices clear what pixels will count: they wait for everybody for whom pixels wait, whoever
-/// says so.
+/// Vertices clear what pixels will count. So they wait for everybody for whom pixels wait, and
+/// whoever holds back pixels holds them back, too.
 void RenderContext::holdBackClears() {
     common.fences.waits[0].merge(common.fences.waits[1]);
     common.barriers.workKindA |= pixelStages;
