@@ -6,7 +6,6 @@
 #include "driver/device/fenwor_device.h"
 #include "driver/resources/counters.h"
 #include "driver/resources/textures/fenwor_texture.h"
-#include "platform/gantrel/command_storage.h"
 
 using Zarn::ComputeContext;
 

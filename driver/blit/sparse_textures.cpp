@@ -1,7 +1,6 @@
 /// How hardware blits map the pages of sparse textures.
 #include <algorithm>
 #include <new>
-#include <tuple>
 
 #include "driver/blit/hardware_launch.h"
 #include "driver/compiler/compute_pipeline.h"

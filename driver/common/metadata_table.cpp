@@ -1,7 +1,5 @@
 #include "driver/common/metadata_table.h"
 
-#include <algorithm>
-
 namespace Zarn {
 
 // A table begins with the distance back to its list of fields: that list's size in bytes, the

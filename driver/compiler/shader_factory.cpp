@@ -1,7 +1,6 @@
 #include "driver/compiler/shader_factory.h"
 
 #include <algorithm>
-#include <span>
 #include <string_view>
 
 #include "driver/compiler/stage_compile.h"

@@ -9,9 +9,9 @@
 #include <array>
 #include <cstdint>
 #include <initializer_list>
+#include <optional>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "driver/compute/compute_bindings.h"
 #include "driver/compute/control_flow.h"

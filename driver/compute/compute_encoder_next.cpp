@@ -9,7 +9,6 @@
 #include "driver/programs/argument_table_next.h"
 #include "driver/resources/counters.h"
 #include "driver/submission/command_allocator.h"
-#include "platform/gantrel/command_storage.h"
 #include "platform/gantrel/texture.h"
 #include "platform/runtime/within.h"
 #include "platform/tellan/pack_color.h"

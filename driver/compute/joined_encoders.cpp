@@ -4,7 +4,6 @@
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compute/compute_context.h"
 #include "driver/device/device.h"
-#include "driver/programs/sampled_programs.h"
 
 namespace Zarn {
 

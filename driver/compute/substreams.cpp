@@ -1,7 +1,6 @@
 #include "driver/compute/substreams.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace Zarn {
 namespace {

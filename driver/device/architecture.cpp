@@ -1,6 +1,5 @@
 /// For which GPUs programs are compiled, and which of an application's compiled slices fit this
 /// one.
-#include <algorithm>
 #include <optional>
 
 #include "driver/device/device.h"

@@ -1,7 +1,6 @@
 #include "driver/device/device.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>

@@ -1,7 +1,6 @@
 #include "driver/device/telemetry.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "driver/hardware/kernel_calls.h"
 #include "platform/drivix/drivix.h"

@@ -1,10 +1,7 @@
 #include "driver/indirect/render_command.h"
 
-#include <algorithm>
 #include <cstring>
-#include <iterator>
 
-#include "driver/common/bits.h"
 #include "driver/common/half.h"
 #include "driver/common/unaligned.h"
 #include "driver/compiler/render_pipeline.h"

@@ -4,7 +4,6 @@
 #include <array>
 #include <tuple>
 
-#include "driver/common/bits.h"
 #include "driver/device/device.h"
 #include "driver/programs/driver_arguments.h"
 

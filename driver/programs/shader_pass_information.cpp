@@ -1,7 +1,6 @@
 #include "driver/programs/shader_pass_information.h"
 
 #include <algorithm>
-#include <bit>
 
 #include "driver/programs/compiled_program.h"
 #include "driver/programs/program_metadata.h"

@@ -7,8 +7,6 @@
 #include "driver/resources/textures/fenwor_texture.h"
 #include "driver/submission/context_common.h"
 #include "platform/gantrel/acceleration_structure.h"
-#include "platform/gantrel/command_storage.h"
-#include "platform/gantrel/resource_list.h"
 
 namespace Zarn {
 

@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "driver/common/bits.h"
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"

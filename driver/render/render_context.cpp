@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "driver/common/bits.h"
 #include "driver/common/trace_event.h"
 #include "driver/compiler/compile_program.h"
 #include "driver/compiler/render_pipeline.h"

@@ -7,7 +7,6 @@
 /// everything that is in the tiles; only the last one stores what the application wants stored.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <functional>
 #include <map>

@@ -7,7 +7,6 @@
 #include "driver/common/bits.h"
 #include "driver/common/log.h"
 #include "platform/gantrel/command_storage.h"
-#include "platform/runtime/log.h"
 
 namespace Zarn {
 

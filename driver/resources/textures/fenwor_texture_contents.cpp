@@ -1,6 +1,5 @@
 /// What the CPU reads and writes in a texture. `Zarn::Texture` finds the place, and
 /// `driver/texture_access/` copies.
-#include <algorithm>
 #include <vector>
 
 #include "driver/resources/textures/fenwor_texture.h"

@@ -1,7 +1,7 @@
 #include "driver/resources/textures/image_state.h"
 
-#include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "driver/common/bits.h"
 #include "driver/device/deferred_setup.h"
