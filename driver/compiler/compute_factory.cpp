@@ -3,6 +3,7 @@
 #include "driver/compiler/function_pipeline.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/hardware/word.h"
 
 namespace Zarn {
 namespace {
@@ -65,6 +66,16 @@ Ref<ZarnFenworFamilyComputePipeline> newPipeline(
 
 // ---- What is told about a pipeline
 
+/// What applications learn of the program, beside its arguments.
+struct ComputeReflectionFlags : Word<ComputeReflectionFlags, std::uint64_t> {
+    struct Spills : Flag<0> {};
+    struct First : Flag<1> {};  ///< this one and the next two are the compiler's
+    struct Second : Flag<2> {};
+    struct Third : Flag<3> {};
+    struct HasCommonData : Flag<4> {};
+    using Fields = FieldList<Spills, First, Second, Third, HasCommonData>;
+};
+
 /// None without data of the compiler.
 Ref<TLQComputePipelineReflection> newReflection(const ComputeRequest& request,
                                                 const ComputeCompile& compile,
@@ -80,9 +91,14 @@ Ref<TLQComputePipelineReflection> newReflection(const ComputeRequest& request,
     reflection->serializedStageInputDescriptor = compile.request.descriptorData;
     reflection->device = request.pipeline.device;
     reflection->options = request.pipeline.options | basicReflection;
-    reflection->flags = (implementation.stackBytes != 0) | variant.reflection.first << 1 |
-                        variant.reflection.second << 2 | variant.reflection.third << 3 |
-                        bool(variant.code.dataCommon) << 4;
+    reflection->flags =
+        ComputeReflectionFlags{}
+            .set<ComputeReflectionFlags::Spills>(implementation.stackBytes != 0)
+            .set<ComputeReflectionFlags::First>(variant.reflection.first)
+            .set<ComputeReflectionFlags::Second>(variant.reflection.second)
+            .set<ComputeReflectionFlags::Third>(variant.reflection.third)
+            .set<ComputeReflectionFlags::HasCommonData>(bool(variant.code.dataCommon))
+            .raw();
     if (request.pipeline.options & TLQPipelineOptionPerformanceStatistics) {
         reflection->performanceStatistics = createPerformanceStatisticsDictionary(
             variant, "ComputeBufferPrefetch", compile.statistics);

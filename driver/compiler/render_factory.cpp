@@ -6,6 +6,7 @@
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
+#include "driver/hardware/word.h"
 
 namespace Zarn {
 namespace {
@@ -96,21 +97,46 @@ std::vector<ToldProgram> toldPrograms(const RenderCompile& compile) {
     return programs;
 }
 
-std::uint64_t reflectionFlags(const RenderPipeline& pipeline) {
-    const auto geometry = [&](const UserProgramVariant& program) {
-        return std::uint64_t(program.loadState.needs().spillBytes != 0) << 3 |
-               std::uint64_t(bool(program.code.dataCommon)) << 9;
+/// What applications learn of the programs, beside their arguments.
+struct RenderReflectionFlags : Word<RenderReflectionFlags, std::uint64_t> {
+    struct FragmentValue5 : Flag<0> {};
+    struct FragmentValue6 : Flag<1> {};
+    struct FragmentReplacesDepth : Flag<2> {};
+    struct VertexSpills : Flag<3> {};
+    struct FragmentSpills : Flag<4> {};
+    struct FragmentHasOutputValue : Flag<5> {};
+    struct FragmentIsNotOpaque : Flag<6> {};
+    struct VertexHasSeparateOutputs : Flag<7> {};
+    struct VertexHasCommonData : Flag<9> {};
+    struct FragmentHasCommonData : Flag<10> {};
+    using Fields = FieldList<FragmentValue5, FragmentValue6, FragmentReplacesDepth, VertexSpills,
+                             FragmentSpills, FragmentHasOutputValue, FragmentIsNotOpaque,
+                             VertexHasSeparateOutputs, VertexHasCommonData, FragmentHasCommonData>;
+};
+
+RenderReflectionFlags reflectionFlags(const RenderPipeline& pipeline) {
+    using Flags = RenderReflectionFlags;
+    const auto spills = [](const UserProgramVariant& program) {
+        return program.loadState.needs().spillBytes != 0;
     };
-    std::uint64_t flags =
-        pipeline.vertexProgram()->outputSelects.get<VertexOutputSelects::Separate>() << 7 |
-        (pipeline.mesh.variant ? geometry(*pipeline.mesh.variant)
-                               : geometry(*pipeline.vertex.variant));
+    const UserProgramVariant* vertex = pipeline.vertex.variant.get();
+    if (const auto& mesh = pipeline.mesh.variant) vertex = mesh.get();
+    const auto& outputs = pipeline.vertexProgram()->outputSelects;
+    auto flags =
+        Flags{}
+            .set<Flags::VertexSpills>(spills(*vertex))
+            .set<Flags::VertexHasSeparateOutputs>(outputs.get<VertexOutputSelects::Separate>())
+            .set<Flags::VertexHasCommonData>(bool(vertex->code.dataCommon));
     if (const auto& fragment = pipeline.fragment.variant) {
-        const auto& facts = fragment->reflection;
-        flags |= facts[0] | facts[2] << 1 | facts[3] << 2 | facts[1] << 6 |
-                 (fragment->loadState.needs().spillBytes != 0) << 4 |
-                 (fragment->hasOpenTargets() || fragment->outputValue != 0) << 5 |
-                 bool(fragment->code.dataCommon) << 10;
+        const auto& [value5, isNotOpaque, value6, replacesDepth] = fragment->reflection;
+        flags.set<Flags::FragmentValue5>(value5)
+            .set<Flags::FragmentValue6>(value6)
+            .set<Flags::FragmentReplacesDepth>(replacesDepth)
+            .set<Flags::FragmentSpills>(spills(*fragment))
+            .set<Flags::FragmentHasOutputValue>(fragment->hasOpenTargets() ||
+                                                fragment->outputValue != 0)
+            .set<Flags::FragmentIsNotOpaque>(isNotOpaque)
+            .set<Flags::FragmentHasCommonData>(bool(fragment->code.dataCommon));
     }
     return flags;
 }
@@ -185,7 +211,7 @@ Ref<TLQRenderPipelineReflection> newReflection(const RenderCompile& compile,
     }
     reflection->device = request.pipeline.device;
     reflection->options = options | basicReflection;
-    reflection->flags = reflectionFlags(impl);
+    reflection->flags = reflectionFlags(impl).raw();
     if (options & TLQPipelineOptionConstantSamplers) {
         reflection->constantSamplers = constantSamplers(compile);
     }
