@@ -10,6 +10,7 @@
 #include "driver/device/device.h"
 #include "driver/indirect/command_buffer.h"
 #include "driver/indirect/pass_program.h"
+#include "driver/programs/binding_remap.h"
 #include "driver/programs/compute_variant.h"
 
 namespace Zarn {
@@ -82,7 +83,7 @@ void ComputeIndirectExecutionContextGen4::encode(ZarnFenworFamilyIndirectCommand
 /// Programs that the commands choose themselves may be any of the device's, and do anything to the
 /// buffers that they get from here.
 InheritedState ComputeIndirectExecutionContextGen4::inherit(IndirectBufferFlags commands) {
-    constexpr SlotMask applicationBuffers{{(std::uint64_t(1) << 35) - 1, 0}};
+    constexpr SlotMask applicationBuffers{{(std::uint64_t(1) << firstDriverBindPoint) - 1, 0}};
     constexpr SlotMask passBuffers{
         {~applicationBuffers.words[0], (1 << (ComputeSlot::tools + 1 - 64)) - 1}};
     constexpr std::uint32_t localMemory = 32768;

@@ -380,7 +380,8 @@ bool ZarnFenworFamilyIndirectCommandBuffer::initWithDevice(
     if (size > most) return refuse();
 
     const bool executable = !(options & TLQResourceOptionsNotExecutable);
-    const auto arguments = GantrelResourceArgs::request(size, executable ? 0x48000000 : 0);
+    constexpr std::uint64_t programs = 0x48000000;  // what the kernel is told of such memory
+    const auto arguments = GantrelResourceArgs::request(size, executable ? programs : 0);
     _buffer = platform::make<ZarnFenworFamilyBuffer>();
     // The CPU writes the commands, whatever the storage mode.
     options =
