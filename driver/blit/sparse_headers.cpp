@@ -116,8 +116,7 @@ public:
         const auto pageWidth = grid.pageWidth * tile.width;
         const auto pageHeight = grid.pageHeight * tile.height;
         const auto side = [](std::uint64_t pages, std::uint64_t texels) {
-            constexpr std::uint64_t most = 1 << 20;  // more than any level has
-            return std::min(pages, most) * texels;
+            return std::min(pages, SparsePages::most) * texels;
         };
         return {texture,
                 place,

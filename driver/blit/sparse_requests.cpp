@@ -54,8 +54,7 @@ public:
     ZarnSparseTextureConstInputs pages(std::uint32_t level, std::uint64_t slice,
                                        const TLQSize& region) const {
         const auto side = [](std::uint64_t pages) {
-            constexpr std::uint64_t most = 1 << 20;  // more than any level has
-            return std::uint32_t(std::min(pages, most));
+            return std::uint32_t(std::min(pages, SparsePages::most));
         };
         ZarnSparseTextureConstInputs request{};
         zarnCalcSparseInputs(

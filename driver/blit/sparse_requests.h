@@ -27,6 +27,9 @@ struct SparsePages {
     std::uint64_t slice = 0, level = 0;
     TLQOrigin origin = {};
 
+    /// In each direction; no level has so many.
+    static constexpr std::uint64_t most = 1 << 20;
+
     const Texture& impl() const;
 };
 
