@@ -30,6 +30,22 @@ std::uint8_t codeOfElement(std::uint32_t bytes) {
     return BlitUtil::getTextureViewFormat({bytes, 1, 0}, BlitFormatAliasType::size).commandCode;
 }
 
+/// For texels, wherever they go.
+Program programOf(const Blit& blit) {
+    const auto& region = blit.region;
+    return Program{}
+        .set<Program::Texels>()
+        .set<Program::SourceKind>(blit.source     ? Program::texture
+                                  : blit.isFill() ? Program::none
+                                                  : Program::buffer)
+        .set<Program::SourceIsInterchange>(blit.source && isInterchange(blit.source))
+        .set<Program::HasSource>(!blit.isFill())
+        .set<Program::HasRegion>(!blit.isScaled)
+        .set<Program::Scaled>(blit.isScaled)
+        .set<Program::SourceHasOffset>((region.sourceX | region.sourceY) != 0)
+        .set<Program::Format>(blit.format.commandCode);
+}
+
 /// Programs store a texel as a render target would be.
 BlitComputeProgramKey keyOf(Program program, const Texture& destination) {
     BlitComputeProgramKey key(program.raw());
@@ -344,20 +360,10 @@ void BlitDispatchContext::launch(const Blit& blit) {
     const auto& [destination, source, region, format, rows, texel, samples, isScaled] = blit;
     Tables tables;
     auto& driver = tables.driver;
-    auto program = Program{}
-                       .set<Program::Texels>()
-                       .set<Program::SourceKind>(source          ? Program::texture
-                                                 : blit.isFill() ? Program::none
-                                                                 : Program::buffer)
-                       .set<Program::HasSource>(!blit.isFill())
-                       .set<Program::HasRegion>(!isScaled)
-                       .set<Program::Scaled>(isScaled)
-                       .set<Program::SourceHasOffset>((region.sourceX | region.sourceY) != 0)
-                       .set<Program::Format>(format.commandCode);
+    auto program = programOf(blit);
     driver.size = TexelPair::of(region.width, region.height).raw();
     if (rows.texelBytes != 0) driver.rowTexels = std::uint32_t(rows.rowBytes / rows.texelBytes);
     if (source) {
-        program.set<Program::SourceIsInterchange>(isInterchange(source));
         driver.sourceOrigin = TexelPair::of(region.sourceX, region.sourceY);
         driver.sourceSlice = isScaled ? destination.slice : source.slice;
         tables.setTexture(BlitTextureSlots::source, source);
