@@ -187,7 +187,6 @@ void ESLStateLoadEncoderGen1::finish() {
     }
     if (continuation != noContinuation) {
         add(stateLoadContinue);
-        _continuationOffset = _program.size();
         add(BranchInstruction(continuation));
     } else {
         add(stateLoadEnd);

@@ -87,8 +87,6 @@ public:
     std::size_t size() const { return _program.size(); }
     std::size_t headerOffset() const { return _headerOffset; }
     std::size_t fragmentWordOffset() const { return _fragmentWordOffset; }
-    /// Just behind the instruction that goes on elsewhere.
-    std::size_t continuationOffset() const { return _continuationOffset; }
 
     // Set by the variant, before `finish`.
 
@@ -109,7 +107,7 @@ private:
     const ProgramVariantType _variant;
     std::vector<std::uint8_t> _program;
     Header _header;
-    std::size_t _headerOffset = 0, _fragmentWordOffset = 0, _continuationOffset = 0;
+    std::size_t _headerOffset = 0, _fragmentWordOffset = 0;
     bool _finished = false;
 };
 

@@ -114,7 +114,6 @@ struct BVHDescriptor {
         return uses(TLQAccelerationStructureUsagePreferFastIntersection);
     }
     bool isMinimizeMemory() const { return uses(TLQAccelerationStructureUsageMinimizeMemory); }
-    bool isDeterministic() const { return uses(TLQAccelerationStructureUsageDeterministic); }
 
     bool isInstances() const { return geometryKind >= BVHGeometryKind::instances; }
     bool isTriangles() const {
