@@ -52,9 +52,9 @@ bool SpillConfig::mergeFrom(const SpillConfig& other) {
     return grew;
 }
 
-SpillParamsCommon::SpillParamsCommon(std::uint32_t spillBytes, std::uint32_t secondBytes,
+SpillParamsCommon::SpillParamsCommon(std::uint32_t spillBytes, std::uint32_t invariantBytes,
                                      std::uint32_t registers)
-    : bytes(spillBytes), secondBytes(secondBytes) {
+    : bytes(spillBytes), invariantBytes(invariantBytes) {
     if (spillBytes == 0) return;
     sizeClass = spillSizeClass(std::uint64_t(spillBytes) * threadsOfSIMDGroup);
     occupancy = spillOccupancy(registers);
@@ -75,7 +75,7 @@ void raiseShared(std::atomic<std::uint32_t>& mark, std::uint32_t value) {
 void SharedSpillNeeds::add(const SpillParamsCommon& program) {
     if (!program.spills()) return;
     raiseShared(_occupancy[program.sizeClass], program.occupancy);
-    raiseShared(_secondBytes, program.secondBytes);
+    raiseShared(_invariantBytes, program.invariantBytes);
     _areAny = true;
 }
 
@@ -84,7 +84,7 @@ void SharedSpillNeeds::raise(ZarnSpillDesc& descriptor, std::uint64_t driverProg
     constexpr auto larger = [](std::uint32_t a, std::uint32_t b) { return std::max(a, b); };
     descriptor.driverPrograms = driverPrograms;
     descriptor.spillClass = larger(
-        descriptor.spillClass, spillSizeClass(std::uint64_t(_secondBytes) * threadsOfSIMDGroup));
+        descriptor.spillClass, spillSizeClass(std::uint64_t(_invariantBytes) * threadsOfSIMDGroup));
     for (std::size_t i = 0; i < _occupancy.size(); ++i) {
         descriptor.occupancy[i] = larger(descriptor.occupancy[i], _occupancy[i]);
     }
@@ -102,7 +102,7 @@ void SpillInfoGen2::checkSpillParams(const SpillParamsCommon& program) {
     if (!program.spills()) return;
     raise(counters.counters[program.sizeClass], program.occupancy);
     if (_tracksSIMDGroups) _simdGroupLimit = threadsOfSIMDGroup;
-    raise(_secondBytes, program.secondBytes);
+    raise(_invariantBytes, program.invariantBytes);
 }
 
 void SpillInfoGen2::checkSpillParamsForCompute(const SpillParamsCommon& program,
@@ -115,7 +115,7 @@ void SpillInfoGen2::checkSpillParamsForCompute(const SpillParamsCommon& program,
             _simdGroupLimit = threads == 0 ? threadsOfSIMDGroup : std::max(_simdGroupLimit, groups);
         }
     }
-    raise(_secondBytes, program.secondBytes);
+    raise(_invariantBytes, program.invariantBytes);
 }
 
 // ---- Preemption
@@ -189,7 +189,7 @@ void SpillInfoGen2::savePreempted(const Dispatch& dispatch, std::uint32_t memory
 
 void SpillInfoGen2::mergeFrom(const SpillInfoGen2& other) {
     _changed |= counters.mergeFrom(other.counters);
-    raise(_secondBytes, other._secondBytes);
+    raise(_invariantBytes, other._invariantBytes);
     raise(_simdGroupLimit, other._simdGroupLimit);
     raise(_preemptionBytes, other._preemptionBytes);
     raise(_preemptionThreadgroups, other._preemptionThreadgroups);
@@ -201,7 +201,7 @@ bool SpillInfoGen2::encode(ZarnSpillDesc& descriptor, std::uint64_t driverProgra
     if (!_changed) return false;
     _changed = false;
     descriptor.driverPrograms = driverPrograms;
-    descriptor.spillClass = spillSizeClass(std::uint64_t(_secondBytes) * threadsOfSIMDGroup);
+    descriptor.spillClass = spillSizeClass(std::uint64_t(_invariantBytes) * threadsOfSIMDGroup);
     descriptor.preemptionSaveClass = spillSizeClass(_preemptionBytes);
     descriptor.preemptionThreadgroups = _preemptionThreadgroups;
     descriptor.simdGroupLimit = _simdGroupLimit;

@@ -30,13 +30,14 @@ struct SpillConfig {
 /// What a program needs; computed once when it is made.
 struct SpillParamsCommon {
     SpillParamsCommon() = default;
-    /// Sizes in bytes per thread. The second is that of what threads have in common.
-    SpillParamsCommon(std::uint32_t spillBytes, std::uint32_t secondBytes, std::uint32_t registers);
+    /// Sizes in bytes per thread. `invariantBytes`: of what threads have in common.
+    SpillParamsCommon(std::uint32_t spillBytes, std::uint32_t invariantBytes,
+                      std::uint32_t registers);
 
-    bool spills() const { return bytes != 0 || secondBytes != 0; }
+    bool spills() const { return bytes != 0 || invariantBytes != 0; }
 
-    std::uint32_t bytes = 0, secondBytes = 0;
-    std::uint32_t sizeClass = 0, occupancy = 0;  ///< of the first size
+    std::uint32_t bytes = 0, invariantBytes = 0;
+    std::uint32_t sizeClass = 0, occupancy = 0;  ///< of `bytes`
 };
 
 /// What any one of many programs may need. They are reported by any thread, and never taken back.
@@ -48,7 +49,7 @@ public:
 
 private:
     std::array<std::atomic<std::uint32_t>, 16> _occupancy{};
-    std::atomic<std::uint32_t> _secondBytes{0};
+    std::atomic<std::uint32_t> _invariantBytes{0};
     std::atomic<bool> _areAny{false};  ///< most devices have no such programs
 };
 
@@ -87,7 +88,7 @@ private:
 
     bool _tracksSIMDGroups;
     bool _changed = false;
-    std::uint32_t _secondBytes = 0, _simdGroupLimit = 0;
+    std::uint32_t _invariantBytes = 0, _simdGroupLimit = 0;
     std::uint32_t _preemptionBytes = 0, _preemptionThreadgroups = 0;
     std::optional<Dispatch> _lastChecked;  ///< many dispatches need the same
 };
