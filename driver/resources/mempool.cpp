@@ -286,8 +286,9 @@ bool IndexPools::prepare() {
                        &pipelines, &indirectCommandBuffers, &functionTables}) {
         if (!pool->prepare()) return false;
     }
-    pipelines.write(0, std::uint64_t(0x1AB0300));
-    indirectCommandBuffers.write(0, std::uint64_t(0x1AB0400));
+    constexpr std::uint64_t nullPipeline = 0x1AB0300, nullCommands = 0x1AB0400;
+    pipelines.write(0, nullPipeline);
+    indirectCommandBuffers.write(0, nullCommands);
     return true;
 }
 
