@@ -36,7 +36,7 @@ struct BarrierTracker {
                               std::uint64_t options);
     void addFrontFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
                                std::uint64_t options);
-    /// Of a record that renders, but not for a render pass.
+    /// For a record that renders, but is no pass of the application: both halves do this work.
     void workInBothHalves(WorkStage stage) {
         workKindA |= std::uint32_t(stage);
         workKindB |= std::uint32_t(stage);

@@ -86,6 +86,9 @@ public:
     }
     /// Heaps are in no group.
     void useHeap(_TLQAllocation& heap, std::uint32_t usage);
+
+    // ---- Its work
+
     /// Tools name launches and draws of an encoder by their number. Those since the last call, or
     /// since the last command that began; false without any.
     bool userDrawTokenIndex(std::uint32_t* minimum, std::uint32_t* maximum);
