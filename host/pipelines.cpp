@@ -18,7 +18,7 @@ struct Target {
     const char* name;
     std::uint64_t format;
 };
-constexpr Target targets[] = {{"RGBA8", 70}, {"R32", 55}};
+constexpr Target targets[] = {{"RGBA8", TLQPixelFormatRGBA8}, {"R32", TLQPixelFormatR32F}};
 
 Ref<TLQ4LibraryFunctionDescriptor> named(const Ref<TLQLibrary>& library, const char* name) {
     auto function = platform::make<TLQ4LibraryFunctionDescriptor>();
