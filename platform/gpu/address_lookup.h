@@ -2,7 +2,9 @@
 /// allocation as the one before. Only while that memory is in use: it does not see it being freed.
 #pragma once
 
+#include <cstdint>
 #include <optional>
+#include <span>
 
 #include "platform/gpu/arena.h"
 
@@ -16,13 +18,19 @@ public:
         return _last ? &*_last : nullptr;
     }
 
+    /// What lies there, to the end of the allocation.
+    std::span<const std::uint8_t> from(std::uint64_t address) {
+        const auto* allocation = find(address);
+        if (!allocation) return {};
+        auto offset = address - allocation->gpuAddress;
+        if (offset >= allocation->size) offset -= Arena::windowOffset;  // found through the window
+        return {allocation->cpu + offset, allocation->size - offset};
+    }
+
     /// Null unless the range lies inside one allocation.
     const std::uint8_t* cpu(std::uint64_t address, std::uint64_t size) {
-        const auto* allocation = find(address);
-        if (!allocation) return nullptr;
-        const auto offset = address - allocation->gpuAddress;
-        if (offset >= allocation->size) return arena().cpu(address, size);  // through the window
-        return size <= allocation->size - offset ? allocation->cpu + offset : nullptr;
+        const auto rest = from(address);
+        return size <= rest.size() ? rest.data() : nullptr;
     }
 
 private:

@@ -56,8 +56,9 @@ bool startsCommands(std::uint32_t first) {
 
 /// Launches of programs with all 256 uniform registers, and nothing else to load, begin with an
 /// empty word too. The next one names the program.
-bool isPlainLaunch(const std::uint8_t* words) {
-    return words && read<std::uint32_t>(words) == 0 && read<std::uint32_t>(words + 4) != 0;
+bool isPlainLaunch(std::span<const std::uint8_t> words) {
+    return words.size() >= 8 && read<std::uint32_t>(words.data()) == 0 &&
+           read<std::uint32_t>(words.data() + 4) != 0;
 }
 
 Step renderStep(std::uint32_t first) {
@@ -112,15 +113,15 @@ std::uint64_t followStream(StreamKind kind, std::uint64_t start, const StreamVis
 
     std::uint64_t address = start, behindLink = start, callOfCommands = 0;
     for (std::uint64_t count = 0; count < mostItems; ++count) {
-        const auto* first = memory.cpu(address, 4);
-        if (!first) return fault(address, "the stream leaves GPU memory before its end");
-        StreamItem item{address, 4, first};
+        const auto rest = memory.from(address);
+        if (rest.size() < 4) return fault(address, "the stream leaves GPU memory before its end");
+        StreamItem item{address, 4, rest.data()};
         auto [size, flow] = step(item.word());
-        if (kind == StreamKind::compute && isPlainLaunch(memory.cpu(address, 8))) {
+        if (kind == StreamKind::compute && isPlainLaunch(rest)) {
             size = sizeof(Zarn::DirectLaunch);
         }
         if (size == 0) return fault(address, formatted("unknown stream word %08x", item.word()));
-        if (!memory.cpu(address, size)) return fault(address, "the item is cut off");
+        if (size > rest.size()) return fault(address, "the item is cut off");
         item.size = size;
         visitor.item(item);
 

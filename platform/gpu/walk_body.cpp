@@ -18,8 +18,7 @@ using namespace Zarn;
 
 /// Follows one stream of the record. Answers the address of its end word, 0 after a fault.
 std::uint64_t walkStream(RecordCheck& check, StreamKind kind, std::uint64_t start,
-                         const std::function<void(const StreamItem&)>& checkItem,
-                         WalkDepth depth = WalkDepth::all) {
+                         const auto& checkItem, WalkDepth depth = WalkDepth::all) {
     if (!check.memory(start, 4, "a control stream")) return 0;
     StreamVisitor visitor;
     visitor.item = [&](const StreamItem& item) {
@@ -82,7 +81,6 @@ void computeItem(RecordCheck& check, const StreamItem& item) {
 /// large they are, they may have as many as a core runs.
 void preemption(RecordCheck& check, const ZarnSpillDesc& room, const StreamItem& item) {
     constexpr std::uint32_t ofAnyThreadgroup = 1, ofLargeOnes = 9;
-    if (ComputeItemWord::fromRaw(item.word()).item() != ComputeItem::launch) return;
     const bool isKnown = item.size == sizeof(DirectLaunch);
     if (room.preemptionSaveClass < (isKnown ? ofAnyThreadgroup : ofLargeOnes)) {
         check.fault(item.address, "a launch has too little memory to be put aside");
@@ -107,8 +105,9 @@ void computeBody(RecordCheck& check, const ZarnComputeCommandRec& body,
     const auto end = walkStream(
         check, StreamKind::compute, body.controlStream,
         [&](const StreamItem& item) {
-            hasWork |= ComputeItemWord::fromRaw(item.word()).item() == ComputeItem::launch;
             computeItem(check, item);
+            if (ComputeItemWord::fromRaw(item.word()).item() != ComputeItem::launch) return;
+            hasWork = true;
             if (body.preemptionAllowed) preemption(check, body.spill, item);
         },
         depth);
