@@ -259,7 +259,8 @@ private:
     /// Tells the program how large the launch is.
     SizeAddresses describe(ComputeDriverArgumentTable& table, const LaunchSize& size);
     std::uint64_t describeWhole(const ComputeDriverArgumentTable& table);
-    ComputeDriverArgumentTable tableOf(const DriverLaunch& launch);
+    /// Valid until the thread's next call.
+    ComputeDriverArgumentTable& tableOf(const DriverLaunch& launch);
     void useBindings(const ArgumentUses& arguments);
     void provideForSpills(const ComputePipeline& pipeline, std::uint32_t threads);
     /// Encoders that go on in the same pass wait for each other where that is needed.
