@@ -712,9 +712,12 @@ void ComputeContext::addTimestamp(TimestampPlace place, const ZarnTimestampEntry
 /// Who uses a heap uses all of it, so textures count with the pages that they have of one.
 void ComputeContext::track(GantrelTellanResource& resource, std::uint32_t usage) {
     if (!_concurrent) return;
-    resource.enumResources([&](const GantrelTellanResource& needed) {
+    const auto add = [&](const GantrelTellanResource& needed) {
         _tracker.addResource(needed.resourceID(), usage);
-    });
+    };
+    // To ask a buffer what it stands for would take longer than to add it.
+    const auto kind = resource._res.lengthWord.get<GantrelResourceLength::Kind>();
+    kind == GantrelResourceKindTexture ? resource.enumResources(add) : add(resource);
 }
 
 void ComputeContext::useResource(GantrelTellanResource& resource, std::uint32_t usage) {
