@@ -148,10 +148,13 @@ Drawing emitProgram(ContextCommon& common, const FastDraw& draw, const Framebuff
 std::uint64_t emitTriangles(DataBufferAllocator& buffers, const FastTriangles& triangles,
                             const Drawing& drawing, bool isMultisampled) {
     using Kinds = PrimitiveBlockKinds;
-    constexpr std::uint32_t shadingBits = 0xE6600000, sampleMark = 0x4088, padding = 0x88888888;
+    using Tail = PrimitiveBlockTail;
+    constexpr std::uint32_t shadingBits = 0xE6600000;
+    constexpr std::uint64_t padding = 0x8888888888;
     constexpr std::uint32_t blockBytes = 180, blockAlignment = 256;  // never in two pages
     ISPPFEncoderGen2::PrimitiveBlock block;
-    block.head = drawing.program.needs.raw() | std::uint64_t(drawing.program.program.raw()) << 32;
+    block.programNeeds = drawing.program.needs.raw();
+    block.program = drawing.program.program.raw();
     block.first = drawing.program.inputs.raw();
     block.kinds = Kinds::fromRaw(drawing.pass.control.raw() & shadingBits)
                       .set<Kinds::Choice>(2)
@@ -162,9 +165,10 @@ std::uint64_t emitTriangles(DataBufferAllocator& buffers, const FastTriangles& t
                     0,          std::uint32_t(drawing.pass.flush.get<TagFlush::Data>())};
     block.layout.set<PrimitiveBlockLayout::Vertices>(triangles.inputBytes)
         .set<PrimitiveBlockLayout::PadWords>(1);
-    const std::uint64_t samples = sampleMark | isMultisampled << 16;
-    block.tail = PrimitiveBlockTail::fromRaw(samples << 32 | padding)
-                     .set<PrimitiveBlockTail::VertexBytesMinusOne>(triangles.corners - 1);
+    block.tail.set<Tail::First>(padding)
+        .set<Tail::VertexBytesMinusOne>(triangles.corners - 1)
+        .set<Tail::Second>(1)
+        .set<Tail::Multisampled>(isMultisampled);
     block.vertexCount = triangles.count;
 
     const auto room = buffers.allocate(poolFastRenderStream, blockBytes, blockAlignment);

@@ -73,8 +73,10 @@ struct PrimitiveBlockLayout : Word<PrimitiveBlockLayout> {
 struct PrimitiveBlockTail : Word<PrimitiveBlockTail, std::uint64_t> {
     struct First : Field<0, 40> {};
     struct VertexBytesMinusOne : Field<40, 6> {};
-    struct Others : Field<46, 18> {};
-    using Fields = FieldList<First, VertexBytesMinusOne, Others>;
+    struct Second : Field<46, 2> {};
+    struct Multisampled : Flag<48> {};
+    struct Last : Field<49, 15> {};
+    using Fields = FieldList<First, VertexBytesMinusOne, Second, Multisampled, Last>;
 };
 
 /// What every block begins with, in front of the optional words.

@@ -125,8 +125,7 @@ ISPPFEncoderGen2::PrimitiveBlock::Control ISPPFEncoderGen2::PrimitiveBlock::emit
         place = append(place, padding);
     }
     const auto start = gpuAddress + std::uint64_t(place - destination);
-    place = append(place, PrimitiveBlockStart{std::uint32_t(head), std::uint32_t(head >> 32), first,
-                                              kinds, others[0]});
+    place = append(place, PrimitiveBlockStart{programNeeds, program, first, kinds, others[0]});
 
     const bool third = kinds.get<Kinds::Third>(), fourth = kinds.get<Kinds::Fourth>();
     const bool present[] = {third, fourth, third && fourth,

@@ -80,7 +80,7 @@ struct PrimitiveBlock {
     Control emit(std::uint8_t* destination, std::uint64_t gpuAddress,
                  VertexEncoder& vertices) const;
 
-    std::uint64_t head = 0;
+    std::uint32_t programNeeds = 0, program = 0;  ///< see `PrimitiveBlockStart`
     std::uint32_t first = 0;
     PrimitiveBlockKinds kinds;
     std::array<std::uint32_t, 6> others{};  ///< the one after `kinds`, then the optional ones
