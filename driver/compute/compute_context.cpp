@@ -362,13 +362,10 @@ void ComputeContext::dispatch(const LaunchSize& size) {
 
 // ---- Programs of the driver
 
-ComputeDriverArgumentTable& ComputeContext::tableOf(const DriverLaunch& launch) {
+ComputeDriverArgumentTable ComputeContext::tableOf(const DriverLaunch& launch) {
     common.useProgram(launch.kernel);
     bindDeviceTables();
-    // Of what the application has set, these programs need addresses alone. To copy or clear all of
-    // the table, 2 KB, would be a tenth of the launch.
-    constinit static thread_local ComputeDriverArgumentTable table{};
-    table.buffers = bindings.driver.buffers;
+    auto table = bindings.driver;
     const auto bind = [&](std::uint32_t slot, std::uint64_t address) {
         table.buffers[slot - firstDriverSlot] = address;
     };
@@ -391,7 +388,7 @@ ComputeDriverArgumentTable& ComputeContext::tableOf(const DriverLaunch& launch) 
 
 void ComputeContext::launch(const DriverLaunch& launch) {
     if (!isPossible(launch.kernel, launch.size.threads)) return;
-    auto& table = tableOf(launch);
+    auto table = tableOf(launch);
     const std::pair image(loader.imageWidth, loader.imageHeight);
     std::tie(loader.imageWidth, loader.imageHeight) = std::tie(launch.image.x, launch.image.y);
     performEnqueueKernel(
@@ -403,7 +400,7 @@ void ComputeContext::launch(const DriverLaunch& launch) {
 }
 
 void ComputeContext::writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools target) {
-    auto& table = tableOf(launch);
+    auto table = tableOf(launch);
     const auto tables = tablesOf(table, {});
     const auto memory =
         prepareThreadgroups({launch.kernel, table, tables, nullptr, launch.stage}, launch.size.form,

@@ -259,8 +259,7 @@ private:
     /// Tells the program how large the launch is.
     SizeAddresses describe(ComputeDriverArgumentTable& table, const LaunchSize& size);
     std::uint64_t describeWhole(const ComputeDriverArgumentTable& table);
-    /// Valid until the thread's next call.
-    ComputeDriverArgumentTable& tableOf(const DriverLaunch& launch);
+    ComputeDriverArgumentTable tableOf(const DriverLaunch& launch);
     void useBindings(const ArgumentUses& arguments);
     void provideForSpills(const ComputePipeline& pipeline, std::uint32_t threads);
     /// Encoders that go on in the same pass wait for each other where that is needed.
