@@ -18,14 +18,16 @@ namespace Zarn {
 
 template <class Encoder>
 void RenderOperations<Encoder>::makeFramebuffer(const FramebufferDriverConfig& config,
-                                                PassSize size, PooledAllocator& framebuffers) {
+                                                PassSize size,
+                                                RecycledBlocks::Framebuffers& framebuffers) {
     _framebuffer = makeRecycled<Framebuffer>(framebuffers,
                                              static_cast<ZarnFenworFamilyDevice&>(*this->_device),
                                              config, size.width, size.height);
 }
 
 template <class Encoder>
-void RenderOperations<Encoder>::beginPass(PooledAllocator& contexts, CommandBuffer& commandBuffer,
+void RenderOperations<Encoder>::beginPass(RecycledBlocks::Contexts& contexts,
+                                          CommandBuffer& commandBuffer,
                                           GantrelTellanCommandBufferStorage& storage,
                                           Framebuffer& framebuffer,
                                           const TLQRenderPassDescriptor& descriptor, Share share) {

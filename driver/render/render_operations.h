@@ -165,14 +165,14 @@ public:
 protected:
     /// `framebuffers`: memory for one.
     void makeFramebuffer(const FramebufferDriverConfig& config, PassSize size,
-                         PooledAllocator& framebuffers);
+                         RecycledBlocks::Framebuffers& framebuffers);
     /// What this encoder does of a pass that it shares with others.
     struct Share {
         std::uint64_t number = 0;  ///< in the pass, where encoders are numbered
         bool resumes = false, suspends = false;
     };
     /// `contexts`: memory for one. `storage`: where the encoder writes its commands.
-    void beginPass(PooledAllocator& contexts, CommandBuffer& commandBuffer,
+    void beginPass(RecycledBlocks::Contexts& contexts, CommandBuffer& commandBuffer,
                    GantrelTellanCommandBufferStorage& storage, Framebuffer& framebuffer,
                    const TLQRenderPassDescriptor& descriptor, Share share = {});
     void endPass();

@@ -86,10 +86,11 @@ std::size_t PooledAllocator::keptBlocks() const {
 }
 
 void RecycledBlocks::shrink(float fraction) {
-    for (auto* blocks : {&encoderContexts, &structureBuilders, &framebuffers, &geometryPipelines,
-                         &tessellationContexts}) {
-        blocks->shrink(fraction);
-    }
+    encoderContexts.shrink(fraction);
+    structureBuilders.shrink(fraction);
+    framebuffers.shrink(fraction);
+    geometryPipelines.shrink(fraction);
+    tessellationContexts.shrink(fraction);
 }
 
 }  // namespace Zarn

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <cassert>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -62,6 +61,12 @@ private:
     std::atomic<std::size_t> _allocated{0};
 };
 
+/// Blocks of a size that is known when they are compiled, so that objects are sure to fit.
+template <std::size_t bytes>
+struct ObjectBlocks : PooledAllocator {
+    explicit ObjectBlocks(std::size_t mostKept) : PooledAllocator(bytes, mostKept) {}
+};
+
 /// Holds an object that lives in a recycled block. The allocator must outlive it.
 template <class T>
 struct GiveBack {
@@ -74,22 +79,23 @@ struct GiveBack {
 template <class T>
 using Recycled = std::unique_ptr<T, GiveBack<T>>;
 
-template <class T, class... Arguments>
-Recycled<T> makeRecycled(PooledAllocator& blocks, Arguments&&... arguments) {
-    assert(sizeof(T) <= blocks.blockSize);
+template <class T, std::size_t bytes, class... Arguments>
+Recycled<T> makeRecycled(ObjectBlocks<bytes>& blocks, Arguments&&... arguments) {
+    static_assert(sizeof(T) <= bytes && alignof(T) <= std::size_t(PooledAllocator::alignment));
     auto* const place = blocks.takeUncleared().release();
     return {new (place) T{std::forward<Arguments>(arguments)...}, GiveBack<T>{&blocks}};
 }
 
 /// The recycled blocks of a device, by what they are for.
 struct RecycledBlocks {
-    static constexpr std::size_t contextBytes = 76080, framebufferBytes = 6144;
+    using Contexts = ObjectBlocks<76080>;
+    using Framebuffers = ObjectBlocks<6144>;
 
-    PooledAllocator encoderContexts{contextBytes, 8};
-    PooledAllocator structureBuilders{15904, 16};
-    PooledAllocator framebuffers{framebufferBytes, 8};
-    PooledAllocator geometryPipelines{76840, 8};
-    PooledAllocator tessellationContexts{120, 8};
+    Contexts encoderContexts{8};
+    ObjectBlocks<15904> structureBuilders{16};
+    Framebuffers framebuffers{8};
+    ObjectBlocks<76840> geometryPipelines{8};
+    ObjectBlocks<120> tessellationContexts{8};
 
     void shrink(float fraction);
 };

@@ -4,9 +4,9 @@
 #include "driver/device/fenwor_device.h"
 
 ZarnFenworFamilyCommandAllocator_tlqnext::ZarnFenworFamilyCommandAllocator_tlqnext() {
-    for (auto* blocks : {&encoderBlocks.computeContexts, &encoderBlocks.framebuffers}) {
-        blocks->giveBack(blocks->take());
-    }
+    const auto keepOne = [](Zarn::PooledAllocator& blocks) { blocks.giveBack(blocks.take()); };
+    keepOne(encoderBlocks.computeContexts);
+    keepOne(encoderBlocks.framebuffers);
 }
 
 ZarnFenworFamilyCommandAllocator_tlqnext::~ZarnFenworFamilyCommandAllocator_tlqnext() {
@@ -51,10 +51,7 @@ void ZarnFenworFamilyCommandAllocator_tlqnext::reset() {
 }
 
 std::uint64_t ZarnFenworFamilyCommandAllocator_tlqnext::allocatedSize() {
-    auto size = GantrelTellan4CommandAllocator::allocatedSize();
     const auto& [computeContexts, framebuffers, suspendedContexts] = encoderBlocks;
-    for (const auto* blocks : {&computeContexts, &framebuffers, &suspendedContexts}) {
-        size += blocks->allocatedBytes();
-    }
-    return size;
+    return GantrelTellan4CommandAllocator::allocatedSize() + computeContexts.allocatedBytes() +
+           framebuffers.allocatedBytes() + suspendedContexts.allocatedBytes();
 }

@@ -31,9 +31,9 @@ public:
         static constexpr std::size_t all = std::numeric_limits<std::size_t>::max();
 
         /// With a framebuffer, it makes the 38056 bytes that applications find in a new allocator.
-        Zarn::PooledAllocator computeContexts{31912, 1};
-        Zarn::PooledAllocator framebuffers{Zarn::RecycledBlocks::framebufferBytes, all};
-        Zarn::PooledAllocator suspendedContexts{Zarn::RecycledBlocks::contextBytes, all};
+        Zarn::ObjectBlocks<31912> computeContexts{1};
+        Zarn::RecycledBlocks::Framebuffers framebuffers{all};
+        Zarn::RecycledBlocks::Contexts suspendedContexts{all};
     };
     EncoderBlocks encoderBlocks;
 
