@@ -338,8 +338,11 @@ SubmissionPlayer::Submissions SubmissionPlayer::takeOver() {
     if (_queue) _queue->reach(first.submission.number + 1);
     auto& unfinished = first.unfinished;
     std::ranges::sort(unfinished, {}, &OpenRecord::number);
-    const auto secondHalves = std::ranges::unique(unfinished, {}, &OpenRecord::number);
-    unfinished.erase(secondHalves.begin(), secondHalves.end());
+    const auto ofOneRecord = [](const OpenRecord& a, const OpenRecord& b) {
+        return a.number == b.number;
+    };
+    unfinished.erase(std::unique(unfinished.begin(), unfinished.end(), ofOneRecord),
+                     unfinished.end());
     for (const auto& record : unfinished) {
         reportEncoder(first.submission.encoderStatuses, encoderOf(*record.segment, record.bytes),
                       first.result.faultyCommand == record.number);
