@@ -117,7 +117,9 @@ void OpenRecords::add(OpenRecord record) {
     const Order order(record);
     const auto& header = order.header;
     // It is never executed, and nobody waits for it, nor for others because of it.
-    if (header.skip) return push({record, _arrivals++});
+    if (header.skip) {
+        return push({.record = record, .arrival = _arrivals++, .isSkipped = true});
+    }
     const auto block = [&](std::uint32_t after, std::uint32_t before) {
         for (auto& earlier : _waiting) {
             if (earlier.stages & after) earlier.blockedStages |= before;
@@ -150,7 +152,8 @@ void OpenRecords::addPart(const OpenRecord& part, const Order& order) {
         const bool isOwnHalf = part.pixelWork && earlier.record.pixelWork == part.pixelWork;
         const bool hasFence =
             std::ranges::find_first_of(earlier.updates, waits) != earlier.updates.end();
-        if (isOwnHalf || hasFence || added.isTimestamp || earlier.blockedStages & added.stages ||
+        if (isOwnHalf || hasFence || (added.isTimestamp && !earlier.isSkipped) ||
+            earlier.blockedStages & added.stages ||
             meetInMemory(earlier.resources, added.resources)) {
             added.waits.push_back(earlier.arrival);
         }

@@ -68,6 +68,7 @@ private:
         std::vector<std::uint16_t> updates = {};  ///< fences
         std::uint32_t stages = 0;                 ///< of its work
         bool isTimestamp = false;                 ///< of all the work before it
+        bool isSkipped = false;
         std::uint32_t blockedStages = 0;        ///< of later records: barriers let them wait for it
         std::vector<std::uint64_t> waits = {};  ///< for these arrivals
     };

@@ -726,6 +726,35 @@ TEST_F(Dispatch, CounterHeapsAreResolvedWithinTheirBounds) {
     }
 }
 
+/// Also behind an encoder that leaves an empty record.
+TEST_F(Dispatch, TimestampsStandInFrontOfWorkThatWaits) {
+    platform::ManualClock clock;
+    const auto work =
+        kernel({.name = "work", .runs = [&](platform::gpu::Launch&) { clock.advance(1'000'000); }});
+    const auto descriptor = platform::make<TLQCounterHeapDescriptor>();
+    descriptor->entryCount = 2;
+    const auto heap = device->newCounterHeapWithDescriptor(descriptor.get());
+    const auto next = device->newTLQ4CommandQueue();
+    for (int i = 0; i < 10; ++i) {
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        for (const bool isFirst : {true, false}) {
+            const auto encoder = commands->computeCommandEncoder();
+            encoder->barrierAfterQueueStages(TLQ4StagesDispatch, TLQ4StagesDispatch, 0);
+            encoder->setComputePipelineState(work.get());
+            encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+            if (isFirst) encoder->writeTimestampWithGranularity(1, heap.get(), 0);
+            encoder->endEncoding();
+            if (isFirst) commands->writeTimestampIntoHeap(heap.get(), 1);
+        }
+        commands->endCommandBuffer();
+        ASSERT_TRUE(commitAndWait(*device, *next, *commands));
+        std::uint64_t times[2];
+        std::memcpy(times, heap->resolveCounterRange({0, 2})->bytes(), sizeof times);
+        EXPECT_EQ(times[1], times[0]) << i;
+    }
+}
+
 /// Two kernels of a millisecond each, in any order.
 TEST_F(Dispatch, TimestampsTellHowLongWorkTook) {
     platform::ManualClock clock;
