@@ -107,7 +107,6 @@ void RenderContext::endJoinedPass(RenderContext* next) {
         const auto place = common.buffers.reserveStream(poolRenderStream, sizeof(RenderEnd));
         last->common.buffers.writeStream(poolRenderStream, RenderJump::to(place.gpu));
     }
-    if (next && !canSplit()) common.commandBuffer.fail("The render pass cannot be split");
     if (next) runBefore(*next);
     _behind = !next ? Behind::nothing : next->_continues ? Behind::completeRecord : Behind::record;
     endRenderPass();
@@ -124,9 +123,11 @@ std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts)
         auto& head = *parts.front().context;
         if (!records.empty()) head.goOnBehind(*records.back().front().context);
         std::size_t count = 1;
-        while (count < parts.size() && parts[count].followsDirectly &&
-               head.take(*parts[count].context)) {
-            ++count;
+        for (; count < parts.size(); ++count) {
+            if (parts[count].followsDirectly && head.take(*parts[count].context)) continue;
+            if (head.canSplit()) break;
+            // Another record would look for the targets in memory, where they are not.
+            head.common.commandBuffer.fail("The render pass cannot be split");
         }
         head.endJoinedPass(count < parts.size() ? parts[count].context : nullptr);
         // What the others wrote is known, too: whoever takes their memory next clears no more.

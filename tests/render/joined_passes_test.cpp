@@ -514,6 +514,26 @@ TEST_F(JoinedPasses, WhatGoesWrongIsAnErrorOfTheWhole) {
     EXPECT_EQ(content(), 1u);
 }
 
+/// What there is no room for is lost, and only that.
+TEST_F(JoinedPasses, StayOneRecordWhenNothingCanStoreThem) {
+    pass->colorAttachments[1].texture = image(TLQResourceOptionsStorageModeMemoryless);
+    const SmallLists lists(256);
+    const auto parallel = buffer->parallelRenderCommandEncoderWithDescriptor(pass.get());
+    for (const std::uint32_t number : {1, 2, 3}) {
+        const auto encoder = parallel->renderCommandEncoder();
+        if (number < 3) fillResourceList(*encoder);
+        draw(*encoder, number);
+        encoder->endEncoding();
+    }
+    parallel->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    ASSERT_TRUE(buffer->error());
+    EXPECT_EQ(buffer->error()->description, "The render pass cannot be split");
+    EXPECT_EQ(drawsOf(*buffer), "1 3 | ");
+    EXPECT_EQ(content(), next(1, 3));
+}
+
 /// Nobody ends the pass, and nobody commits the rest.
 TEST_F(JoinedPasses, NeedNotEnd) {
     buffer->parallelRenderCommandEncoderWithDescriptor(pass.get())->renderCommandEncoder();
