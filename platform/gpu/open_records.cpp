@@ -26,11 +26,7 @@ bool meetInMemory(const std::vector<ResourceUse>& some, const std::vector<Resour
 /// each half that uses the resource may be the one that does it.
 std::vector<ResourceUse> trackedResources(const OpenRecord& record) {
     const bool isVersion4 = record.owner->submission.isVersion4;
-    constexpr std::uint32_t byPixels = resourceUsageFragmentRead | resourceUsageFragmentWrite,
-                            byAny = resourceUsageEveryStageRead | resourceUsageWrites;
-    const auto byPart = record.part == RecordPart::whole    ? ~0u
-                        : record.part == RecordPart::pixels ? byPixels
-                                                            : byAny & ~byPixels;
+    const auto byPart = usageBits(record.part);
     std::vector<ResourceUse> tracked;
     for (const auto& use : record.segment->resources) {
         const bool isTracked = isVersion4

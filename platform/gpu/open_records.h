@@ -24,9 +24,6 @@ namespace platform::gpu {
 
 struct OpenSubmission;
 
-/// What can begin by itself.
-enum class RecordPart : std::uint8_t { whole, vertices, pixels };
-
 struct OpenRecord {
     OpenSubmission* owner;
     std::size_t number;  ///< of its command

@@ -10,6 +10,15 @@
 
 namespace platform::gpu {
 
+std::uint32_t usageBits(RecordPart part) {
+    using namespace Zarn;
+    constexpr std::uint32_t byPixels = resourceUsageFragmentRead | resourceUsageFragmentWrite,
+                            byAny = resourceUsageEveryStageRead | resourceUsageWrites;
+    return part == RecordPart::whole    ? ~0u
+           : part == RecordPart::pixels ? byPixels
+                                        : byAny & ~byPixels;
+}
+
 void RecordCheck::enter(const RecordSegment& record) {
     segment = &record;
     _resources.clear();
@@ -77,9 +86,18 @@ bool RecordCheck::resident(std::uint32_t resourceID) {
 
 /// What groups make resident may be used in any way, and memory of command buffers is nobody
 /// else's.
+bool RecordCheck::mayUse(std::uint32_t resourceID, std::uint32_t usage) {
+    if (listedUsage(resourceID).value_or(0) & usage) return true;
+    if (!isInGroup(resourceID) && !commandMemory().holds(resourceID)) return false;
+    _resources[resourceID] = ~0u;  // found at once the next time
+    return true;
+}
+
+/// Who writes in both halves is listed as a writer of the second.
 bool RecordCheck::mayWrite(std::uint32_t resourceID) {
-    return listedUsage(resourceID).value_or(0) & Zarn::resourceUsageWrites ||
-           isInGroup(resourceID) || commandMemory().holds(resourceID);
+    using namespace Zarn;
+    return mayUse(resourceID,
+                  part == RecordPart::pixels ? +resourceUsageFragmentWrite : +resourceUsageWrites);
 }
 
 bool RecordCheck::isOfDriver(std::uint32_t resourceID) {
@@ -98,6 +116,12 @@ const std::uint8_t* RecordCheck::memory(std::uint64_t address, std::uint64_t siz
             fault(address,
                   formatted("%s lies in resource %u, which is not resident for this record", what,
                             found->resourceID));
+            return nullptr;
+        }
+        if (part != RecordPart::whole &&
+            !mayUse(found->resourceID, usageBits(part) | Zarn::resourceUsageDriverPrograms)) {
+            fault(address, formatted("%s lies in resource %u, which is listed for the other half",
+                                     what, found->resourceID));
             return nullptr;
         }
         _lastResident = found->resourceID;

@@ -14,6 +14,11 @@
 
 namespace platform::gpu {
 
+/// What can begin by itself.
+enum class RecordPart : std::uint8_t { whole, vertices, pixels };
+/// The bits of a usage that speak of it.
+std::uint32_t usageBits(RecordPart part);
+
 class RecordCheck {
 public:
     RecordCheck(const Submission& submission, std::size_t number, bool print, WalkResult& result)
@@ -46,6 +51,7 @@ public:
 
     const Submission& submission;
     const RecordSegment* segment = nullptr;
+    RecordPart part = RecordPart::whole;  ///< that is read or played
     /// A program has written to a compressed texture: that stays in caches until they are flushed.
     bool hasCompressedTexels = false;
     /// One has written to a reservation, perhaps where it has no memory.
@@ -57,6 +63,7 @@ private:
     void add(const std::string& fault);
     bool resident(std::uint32_t resourceID);
     std::optional<std::uint32_t> listedUsage(std::uint32_t resourceID);
+    bool mayUse(std::uint32_t resourceID, std::uint32_t usage);
     bool isInGroup(std::uint32_t resourceID);
 
     const std::size_t _number;

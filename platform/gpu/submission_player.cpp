@@ -187,6 +187,7 @@ void runRecord(RecordCheck& check, const OpenRecord& record) {
     writeTimestamps(record, header, &CounterSample::start);
     writeCounterSamples(header.type, record.part, body, &CounterSample::start);
     check.enter(*record.segment);
+    check.part = record.part;
     switch (header.type) {
         case CommandType::compute:
             runCompute(check, read<ZarnComputeCommandRec>(body));

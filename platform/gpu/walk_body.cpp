@@ -240,6 +240,7 @@ void commonRenderBody(RecordCheck& check, const Zarn3DCommandCommonRec& body) {
     counterSample(check, body.counterSample);
 }
 
+/// The first half, then the second.
 void renderBody(RecordCheck& check, const ZarnRenderCommandRec& body) {
     const auto& [tiling, rendering] = body;
     const RecordTables tables{
@@ -259,10 +260,13 @@ void renderBody(RecordCheck& check, const ZarnRenderCommandRec& body) {
     spill(check, tiling.spill);
     counterSample(check, tiling.counterSample);
 
+    const auto part = check.part;
+    if (part == RecordPart::vertices) check.part = RecordPart::pixels;
     commonRenderBody(check, rendering.common);
     check.memoryOrNone(rendering.visibilityResults, 1, "the visibility results");
     check.memoryOrNone(rendering.rateMapFlags, 1, "the flag block of the rate map");
     samplerPool(check, rendering.samplerPool);
+    check.part = part;
 }
 
 void fastRenderBody(RecordCheck& check, const ZarnFastRenderCommandRec& body) {
