@@ -7,12 +7,14 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 #include <optional>
 #include <random>
 #include <sstream>
 #include <utility>
 
+#include "host/programs/gpu_image.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_queue.h"
@@ -28,7 +30,8 @@
 namespace Zarn {
 namespace {
 
-constexpr std::uint64_t side = 8, wordCount = side * side, byteCount = 4 * wordCount;
+/// Textures of this size are compressed.
+constexpr std::uint64_t side = 16, wordCount = side * side, byteCount = 4 * wordCount;
 using Words = std::array<std::uint32_t, wordCount>;
 
 /// 64 words in a buffer or a texture, or a command that waits for its execution.
@@ -40,23 +43,46 @@ struct SharedMemory {
     Words expected = {};
 };
 
-// They come in this order.
-constexpr std::size_t firstTarget = 4, multisampled = 7, firstCommand = 8, memoryCount = 11;
+// They come in this order: buffers, textures, commands of compute passes, those that draw.
+constexpr std::size_t firstTexture = 4, depth = 4, firstColor = 5, multisampled = 8,
+                      firstCommand = 9, firstDraw = 12, memoryCount = 14;
 
 // ---- Programs
 
 struct Arguments {
-    std::uint64_t from, to;  ///< without the second, pixels are written
+    std::uint64_t from;  ///< 0: a texture
+    std::uint64_t to;    ///< 0: pixels
     std::uint32_t number;
 };
+
+/// What passes clear it to.
+constexpr float depthOf(std::uint8_t value) { return float(value) / 256; }
+
+void countPixels(Words& results, std::size_t slot) {
+    std::uint64_t count;
+    std::memcpy(&count, &results[2 * slot], sizeof count);
+    count += side * side;
+    std::memcpy(&results[2 * slot], &count, sizeof count);
+}
 
 constexpr std::uint32_t mixed(std::uint32_t old, std::uint32_t other, std::uint32_t number) {
     return old * 3 + other + number;
 }
 
+/// What programs are made for: a buffer at bind point 1, one that is not bound, or a texture.
+enum Source { fromBuffer, fromAddress, fromTexture };
+
 void runMixWords(platform::gpu::Launch& launch) {
     const auto arguments = launch.buffer<const Arguments>(0)[0];
-    const auto from = launch.at<const std::uint32_t>(arguments.from);
+    Words from;
+    if (arguments.from != 0) {
+        std::memcpy(from.data(), launch.bytes<const std::uint8_t>(arguments.from, byteCount),
+                    byteCount);
+    } else {
+        host::GpuImage::read(launch, launch.imageStates[0])
+            .copy(CopyDirection::read, {0, 0, side, side}, 0,
+                  reinterpret_cast<std::uint8_t*>(from.data()), 4 * side);
+    }
     if (arguments.to != 0) {
         const auto to = launch.at<std::uint32_t>(arguments.to);
         for (std::size_t i = 0; i < wordCount; ++i) to[i] = mixed(to[i], from[i], arguments.number);
@@ -73,10 +99,20 @@ void runMixWords(platform::gpu::Launch& launch) {
 
 // ---- Work
 
-enum class Kind { mix, execute, copy, fill, copyCommand, mixVertices, mixMeshes, mixPixels, paint };
-constexpr const char* kindNames[] = {"mix",        "execute",      "copy",
-                                     "fill",       "copy command", "mix vertices",
-                                     "mix meshes", "mix pixels",   "paint"};
+enum class Kind {
+    mix,
+    copy,
+    fill,
+    copyCommand,
+    mixVertices,
+    mixMeshes,
+    mixPixels,
+    paint,
+    count,  ///< pixels, for the visibility results of the pass
+};
+constexpr const char* kindNames[] = {"mix",          "copy",         "fill",
+                                     "copy command", "mix vertices", "mix meshes",
+                                     "mix pixels",   "paint",        "count"};
 
 struct Barrier {
     std::uint64_t after, before;
@@ -90,9 +126,14 @@ struct Work {
     Kind kind;
     std::size_t from, to;
     std::uint32_t number;
-    std::size_t command = 0;  ///< that is executed
+    std::size_t command = 0;  ///< that does it, or none
     /// How the encoder learns of its buffers. The kernel does not see what is in a set.
     enum Use { bound, declared, inSet } use = bound;
+    Source source() const {
+        return from >= firstTexture           ? fromTexture
+               : use == bound && command == 0 ? fromBuffer
+                                              : fromAddress;
+    }
     bool isIdle = false;  ///< nothing is to be done, but the application orders others by it
 
     // What orders it.
@@ -100,12 +141,17 @@ struct Work {
     std::vector<Barrier> barriersBefore = {}, barriersBehind = {}, barriersInside = {};
 
     std::uint64_t stage() const {
-        if (kind <= Kind::execute) return TLQ4StagesDispatch;
+        if (kind == Kind::mix) return TLQ4StagesDispatch;
         if (kind <= Kind::copyCommand) return TLQ4StagesBlit;
         if (kind == Kind::mixVertices) return TLQRenderStagesVertex;
         return kind == Kind::mixMeshes ? TLQRenderStagesMesh : TLQRenderStagesFragment;
     }
     bool isBeforePixels() const { return stage() != TLQRenderStagesFragment; }
+    /// In which the command is read.
+    std::uint64_t commandStages() const {
+        if (kind == Kind::mix) return TLQ4StagesDispatch;
+        return TLQRenderStagesVertex | TLQRenderStagesFragment;
+    }
 };
 
 /// The work of an encoder. A parallel render pass has an encoder for each; in version 4, these go
@@ -115,6 +161,9 @@ struct Pass {
     bool inNewCommandBuffer;
     std::size_t target = 0;
     std::vector<Work> work = {};
+    std::optional<std::uint8_t> cleared = {};  ///< the target becomes this
+    std::optional<std::size_t> results = {};   ///< where pixels are counted
+    bool clearsResults = false;
 
     bool draws() const { return kind == render || kind == parallel; }
 };
@@ -134,8 +183,13 @@ private:
 
     void makePrograms();
     void makeMemory();
+    Ref<_TLQHeap> makeHeap(std::uint64_t options);
+    Ref<GantrelTellanTexture> makeTexture(std::size_t memory, std::uint64_t options);
+    Ref<GantrelTellanIndirectCommandBuffer> makeCommand(std::size_t memory, std::uint64_t options);
 
+    Pass anyPass();
     Work anyWork(const Pass& pass);
+    std::size_t anySource(const Pass& pass, bool isBound);
     Work anyCopy();
     /// The works of a pass that use some memory.
     struct Access {
@@ -146,6 +200,7 @@ private:
     void order(const Access& earlier, const Access& later, bool isTracked);
     void orderAll();
     void compute(const Work& work);
+    void compute(const Pass& pass);
 
     Arguments argumentsOf(const Work& work) const;
     template <class Encoder>
@@ -156,6 +211,8 @@ private:
     void end(Encoder& encoder, const Work& work);
     template <class Encoder>
     void use(Encoder& encoder, const Work& work);
+    template <class Encoder>
+    void count(Encoder& encoder, const Work& work);
     void draw(GantrelTellanRenderCommandEncoder& encoder, const Work& work);
     void dispatch(GantrelTellanComputeCommandEncoder& encoder, const Work& work);
     void bind(const Work& work);
@@ -185,11 +242,13 @@ private:
     const Ref<GantrelTellanResidencySet> _resident =
         _device->newResidencySetWithDescriptor(nullptr);
     const Ref<GantrelTellanBuffer> _arguments = _device->newBufferWithLength(1 << 14, 0);
+    Ref<GantrelTellanBuffer> _indices, _numbers;  ///< of a triangle
     std::size_t _argumentBytes = 0;
     Ref<_TLQ4ArgumentTable> _table;
-    // For buffers that are bound, and for others.
-    Ref<_TLQComputePipelineState> _mix[2];
-    Ref<_TLQRenderPipelineState> _vertices[2], _meshes[2], _pixels[2];
+    Ref<GantrelTellanTexture> _depthSamples;
+    /// By where the words come from.
+    Ref<_TLQComputePipelineState> _mix[3];
+    Ref<_TLQRenderPipelineState> _vertices[3], _meshes[3], _pixels[3], _counts;
 };
 
 OrderedApplication::OrderedApplication(std::uint32_t seed, bool isNext)
@@ -199,17 +258,21 @@ OrderedApplication::OrderedApplication(std::uint32_t seed, bool isNext)
     makeMemory();
     const auto table = platform::make<TLQ4ArgumentTableDescriptor>();
     table->maxBufferBindCount = 3;
+    table->maxTextureBindCount = 1;
     _table = _device->newArgumentTableWithDescriptor(table.get());
 }
 
 void OrderedApplication::makePrograms() {
-    for (const bool areOthers : {false, true}) {
+    for (const auto source : {fromBuffer, fromAddress, fromTexture}) {
         const auto mix = [&](const char* name, std::uint64_t type) {
             platform::FunctionDescription function{
                 .name = name, .type = type, .buffers = {0}, .readOnlyBuffers = {0}};
-            if (!areOthers) {
+            if (source == fromBuffer) {
                 function.buffers = {0, 1, 2};
                 function.readOnlyBuffers = {0, 1};
+            } else if (source == fromTexture) {
+                function.buffers = {0, 2};
+                function.textures = {0};
             }
             function.writesColor = type == TLQFunctionTypeFragment;
             function.runs = runMixWords;
@@ -226,113 +289,198 @@ void OrderedApplication::makePrograms() {
                                             .writesColor = true,
                                             .runs = [](platform::gpu::Launch&) {}}});
         const auto kernel = platform::make<TLQComputePipelineDescriptor>();
-        kernel->supportIndirectCommandBuffers = true;
+        kernel->supportIndirectCommandBuffers = source == fromAddress;
         kernel->computeFunction = library->newFunctionWithName("mix");
-        _mix[areOthers] = _device->newComputePipelineStateWithDescriptor(kernel.get());
+        _mix[source] = _device->newComputePipelineStateWithDescriptor(kernel.get());
         const auto shapes = platform::make<TLQRenderPipelineDescriptor>();
+        shapes->supportIndirectCommandBuffers = source == fromAddress;
         shapes->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
-        shapes->vertexFunction = library->newFunctionWithName("vertices");
-        shapes->fragmentFunction = library->newFunctionWithName("leave");
-        _vertices[areOthers] = _device->newRenderPipelineStateWithDescriptor(shapes.get());
-        shapes->vertexFunction = library->newFunctionWithName("place");
-        shapes->fragmentFunction = library->newFunctionWithName("pixels");
-        _pixels[areOthers] = _device->newRenderPipelineStateWithDescriptor(shapes.get());
+        const auto drawsWith = [&](const char* vertices, const char* pixels) {
+            shapes->vertexFunction = library->newFunctionWithName(vertices);
+            shapes->fragmentFunction = library->newFunctionWithName(pixels);
+            return _device->newRenderPipelineStateWithDescriptor(shapes.get());
+        };
+        _vertices[source] = drawsWith("vertices", "leave");
+        _pixels[source] = drawsWith("place", "pixels");
+        _counts = drawsWith("place", "leave");
         const auto meshes = platform::make<TLQMeshRenderPipelineDescriptor>();
         meshes->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
         meshes->meshFunction = library->newFunctionWithName("meshes");
-        _meshes[areOthers] = _device->newRenderPipelineStateWithMeshDescriptor(meshes.get());
+        _meshes[source] = _device->newRenderPipelineStateWithMeshDescriptor(meshes.get());
     }
 }
 
 void OrderedApplication::makeMemory() {
-    const auto commands = platform::make<TLQIndirectCommandBufferDescriptor>();
-    commands->commandTypes = TLQIndirectCommandTypeDispatchThreads;
-    commands->maxKernelBufferBindCount = 3;
+    constexpr std::uint64_t ownResource = 65536;  // smaller ones share theirs
     for (std::size_t i = 0; i < memoryCount; ++i) {
         auto& memory = _memory.emplace_back(SharedMemory{!_isNext && i % 3 == 0});
         const auto options = TLQResourceOptionsWithHazardTrackingMode(
             0, memory.isTracked ? TLQHazardTrackingModeTracked : TLQHazardTrackingModeUntracked);
         for (auto& word : memory.expected) word = std::uint32_t(_random());
-        if (i < firstTarget) {
-            constexpr std::uint64_t ownResource = 65536;  // smaller ones share theirs
-            memory.buffer = _device->newBufferWithLength(ownResource, options);
+        if (i < firstTexture) {
+            // The later ones lie in heaps, which have an order as a whole.
+            memory.buffer = i < 2 ? _device->newBufferWithLength(ownResource, options)
+                                  : makeHeap(options)->newBufferWithLength(ownResource, options);
             std::memcpy(memory.buffer->contents(), memory.expected.data(), byteCount);
             _resident->addAllocation(memory.buffer.get());
         } else if (i < firstCommand) {
-            const auto texture = platform::make<TLQTextureDescriptor>();
-            texture->pixelFormat = TLQPixelFormatRGBA8;
-            texture->width = texture->height = side;
-            texture->usage = TLQTextureUsageRenderTarget | TLQTextureUsageShaderRead;
-            texture->resourceOptions = options;
-            if (i == multisampled) {
-                texture->textureType = TLQTextureType2DMultisample;
-                texture->width = texture->height = side / 2;
-                texture->sampleCount = 4;
-            }
-            memory.texture = _device->newTextureWithDescriptor(texture.get());
+            memory.texture = makeTexture(i, options);
             _resident->addAllocation(memory.texture.get());
             if (i == multisampled) continue;  // the first round fills it
             memory.texture->replaceRegion({{}, {side, side, 1}}, 0, 0, memory.expected.data(),
                                           4 * side, 0);
         } else {
-            memory.command =
-                _device->newIndirectCommandBufferWithDescriptor(commands.get(), 1, options);
-            auto& work = _commands[i] = {Kind::mix, below(firstTarget), below(firstTarget),
-                                         std::uint32_t(_random())};
-            const auto arguments = argumentsOf(work);
-            const auto place = 64 * i;
-            std::memcpy(static_cast<std::uint8_t*>(_arguments->contents()) + place, &arguments,
-                        sizeof arguments);
-            const auto command = memory.command->indirectComputeCommandAtIndex(0);
-            command->setComputePipelineState(_mix[1].get());
-            command->setKernelBuffer(_arguments.get(), place, 0);
-            command->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
+            memory.command = makeCommand(i, options);
         }
     }
+    for (auto* const buffer : {&_indices, &_numbers}) {
+        *buffer = _device->newBufferWithLength(ownResource, 0);
+    }
+    constexpr std::uint32_t triangle[] = {3, 1, 0, 0, 0};
+    std::memcpy(_numbers->contents(), triangle, sizeof triangle);
     _resident->addAllocation(_arguments.get());
     _resident->commit();
     _queueNext->addResidencySet(_resident.get());
+}
+
+Ref<_TLQHeap> OrderedApplication::makeHeap(std::uint64_t options) {
+    const auto descriptor = platform::make<TLQHeapDescriptor>();
+    descriptor->size = 1 << 17;
+    descriptor->resourceOptions = options;
+    return _device->newHeapWithDescriptor(descriptor.get());
+}
+
+Ref<GantrelTellanTexture> OrderedApplication::makeTexture(std::size_t memory,
+                                                          std::uint64_t options) {
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
+    descriptor->width = descriptor->height = side;
+    descriptor->usage = TLQTextureUsageRenderTarget | TLQTextureUsageShaderRead;
+    descriptor->resourceOptions = options;
+    if (memory == multisampled) {
+        descriptor->textureType = TLQTextureType2DMultisample;
+        descriptor->width = descriptor->height = side / 2;
+        descriptor->sampleCount = 4;
+    } else if (memory == depth) {
+        descriptor->pixelFormat = TLQPixelFormatDepth32;
+        const auto samples = descriptor->copy();
+        samples->textureType = TLQTextureType2DMultisample;
+        samples->sampleCount = 4;
+        samples->resourceOptions = TLQResourceOptionsStorageModePrivate;
+        _depthSamples = _device->newTextureWithDescriptor(samples.get());
+        _resident->addAllocation(_depthSamples.get());
+    }
+    return _device->newTextureWithDescriptor(descriptor.get());
+}
+
+Ref<GantrelTellanIndirectCommandBuffer> OrderedApplication::makeCommand(std::size_t memory,
+                                                                        std::uint64_t options) {
+    const auto descriptor = platform::make<TLQIndirectCommandBufferDescriptor>();
+    const bool draws = memory >= firstDraw;
+    descriptor->commandTypes =
+        draws ? TLQIndirectCommandTypeDraw : TLQIndirectCommandTypeDispatchThreads;
+    descriptor->maxKernelBufferBindCount = descriptor->maxVertexBufferBindCount =
+        descriptor->maxFragmentBufferBindCount = 3;
+    const auto commands =
+        _device->newIndirectCommandBufferWithDescriptor(descriptor.get(), 1, options);
+
+    auto& work = _commands[memory] = {Kind::mix, below(firstTexture), below(firstTexture),
+                                      std::uint32_t(_random())};
+    if (draws) work.kind = memory % 2 ? Kind::mixVertices : Kind::mixPixels;
+    const auto arguments = argumentsOf(work);
+    const auto place = 64 * memory;
+    std::memcpy(static_cast<std::uint8_t*>(_arguments->contents()) + place, &arguments,
+                sizeof arguments);
+    if (draws) {
+        const auto command = commands->indirectRenderCommandAtIndex(0);
+        const auto& pipelines = work.kind == Kind::mixVertices ? _vertices : _pixels;
+        command->setRenderPipelineState(pipelines[fromAddress].get());
+        command->setVertexBuffer(_arguments.get(), place, 0);
+        command->setFragmentBuffer(_arguments.get(), place, 0);
+        command->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
+    } else {
+        const auto command = commands->indirectComputeCommandAtIndex(0);
+        command->setComputePipelineState(_mix[fromAddress].get());
+        command->setKernelBuffer(_arguments.get(), place, 0);
+        command->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
+    }
+    return commands;
 }
 
 // ---- What is to be done
 
 Work OrderedApplication::anyCopy() {
     if (below(5) == 0) {
-        const auto from = firstCommand + below(memoryCount - firstCommand),
-                   to = firstCommand + below(memoryCount - firstCommand);
+        const bool draws = below(2);
+        const auto first = draws ? firstDraw : firstCommand,
+                   count = draws ? memoryCount - firstDraw : firstDraw - firstCommand;
+        const auto from = first + below(count), to = first + below(count);
         if (from != to) {
             _commands[to] = _commands[from];
             return {Kind::copyCommand, from, to, 0};
         }
     }
     const auto from = below(firstCommand), to = below(firstCommand);
-    const auto isPlain = [](std::size_t memory) {
-        return memory >= firstTarget && memory < multisampled;
+    const auto isColor = [](std::size_t memory) {
+        return memory >= firstColor && memory < multisampled;
     };
-    const bool fits = from != to && !(from == multisampled && isPlain(to)) &&
-                      !(to == multisampled && isPlain(from));
-    return {fits ? Kind::copy : Kind::fill, from, to, std::uint32_t(_random())};
+    const bool fits = from < firstTexture || to < firstTexture || (isColor(from) && isColor(to));
+    const auto number = std::uint32_t(_random());
+    if (from != to && fits) return {Kind::copy, from, to, number};
+    return {Kind::fill, from, to == depth ? 0 : to, number};
+}
+
+/// The results of a pass are its own, and what it draws to cannot be read.
+std::size_t OrderedApplication::anySource(const Pass& pass, bool isBound) {
+    for (;;) {
+        const auto memory = below(isBound ? multisampled : firstTexture);
+        if (memory != depth && memory != pass.target && memory != pass.results) return memory;
+    }
 }
 
 Work OrderedApplication::anyWork(const Pass& pass) {
     if (pass.kind == Pass::blit || (_isNext && !pass.draws() && below(2))) return anyCopy();
-    Work work{Kind::mix, below(firstTarget), below(firstTarget), std::uint32_t(_random())};
     const auto use = _isNext ? Work::bound : Work::Use(below(3));
-    if (pass.draws()) {
-        constexpr Kind kinds[] = {Kind::mixVertices, Kind::mixMeshes, Kind::mixPixels, Kind::paint};
-        work.kind = kinds[below(4)];
-        if (work.kind == Kind::paint) work.to = pass.target;
-        work.use = use;
-        return work;
-    }
     if (below(4) == 0) {
-        const auto command = firstCommand + below(memoryCount - firstCommand);
-        work = _commands[command];
-        work.kind = Kind::execute;
+        const auto command = pass.draws() ? firstDraw + below(memoryCount - firstDraw)
+                                          : firstCommand + below(firstDraw - firstCommand);
+        auto work = _commands[command];
         work.command = command;
+        work.use = use;
+        if (work.from != pass.results && work.to != pass.results) return work;
     }
+    Work work{Kind::mix, anySource(pass, use == Work::bound), anySource(pass, false),
+              std::uint32_t(_random())};
     work.use = use;
+    if (!pass.draws()) return work;
+    constexpr Kind kinds[] = {Kind::mixVertices, Kind::mixMeshes, Kind::mixPixels, Kind::paint};
+    work.kind = kinds[below(pass.target == depth ? 3 : 4)];
+    if (work.kind == Kind::paint) work.to = pass.target;
+    if (pass.results && below(2)) {
+        return {Kind::count, *pass.results, *pass.results, std::uint32_t(below(wordCount / 2))};
+    }
     return work;
+}
+
+Pass OrderedApplication::anyPass() {
+    Pass pass{Pass::Kind(below(5)), below(3) == 0};
+    if (_isNext && !pass.draws()) pass.kind = Pass::concurrent;
+    if (pass.draws()) {
+        pass.target = depth + below(multisampled - depth);
+        if (pass.target == depth || below(3) == 0) pass.cleared = std::uint8_t(_random());
+        if (below(3) == 0) pass.results = below(firstTexture);
+        pass.clearsResults = below(2);
+    }
+    const bool onlyClears = pass.cleared && below(3) == 0;
+    for (auto works = 1 + below(3); works > 0; --works) {
+        auto& work = pass.work.emplace_back(anyWork(pass));
+        work.isIdle = work.kind != Kind::copyCommand && (onlyClears || below(4) == 0);
+    }
+    // No vertices wait for pixels of the same pass, unless a barrier splits it.
+    if (pass.kind == Pass::parallel) {
+        std::ranges::stable_partition(pass.work, &Work::isBeforePixels);
+    }
+    return pass;
 }
 
 /// Says that the later one waits, in one of the ways that there are.
@@ -389,7 +537,7 @@ void OrderedApplication::orderAll() {
         for (std::size_t j = 0; j < pass.work.size(); ++j) {
             const auto work = pass.work[j];
             const Access access{i, j, j, work.stage(), work.use != Work::inSet && !work.isIdle};
-            if (work.kind == Kind::execute) read(work.command, {i, j, j, work.stage(), true});
+            if (work.command) read(work.command, {i, j, j, work.commandStages(), true});
             if (work.kind != Kind::fill && work.from != work.to) read(work.from, access);
             if (work.kind != Kind::paint) write(work.to, access);
         }
@@ -400,6 +548,7 @@ void OrderedApplication::compute(const Work& work) {
     if (work.kind == Kind::copyCommand || work.isIdle) return;
     const auto from = _memory[work.from].expected;
     auto& to = _memory[work.to].expected;
+    if (work.kind == Kind::count) return countPixels(to, work.number);
     for (std::size_t i = 0; i < wordCount; ++i) {
         if (work.kind == Kind::fill) {
             to[i] = (work.number & 0xFF) * 0x01010101;
@@ -407,6 +556,21 @@ void OrderedApplication::compute(const Work& work) {
             to[i] = work.kind == Kind::copy ? from[i] : mixed(to[i], from[i], work.number);
         }
     }
+}
+
+void OrderedApplication::compute(const Pass& pass) {
+    if (pass.cleared) {
+        const auto value = *pass.cleared;
+        _memory[pass.target].expected.fill(pass.target == depth
+                                               ? std::bit_cast<std::uint32_t>(depthOf(value))
+                                               : value * 0x01010101u);
+    }
+    for (const auto& work : pass.work) {
+        if (work.kind != Kind::count || work.isIdle || !pass.clearsResults) continue;
+        auto& results = _memory[work.to].expected;
+        results[2 * work.number] = results[2 * work.number + 1] = 0;
+    }
+    for (const auto& work : pass.work) compute(work);
 }
 
 // ---- Encoding
@@ -443,16 +607,30 @@ void OrderedApplication::copyOrFill(Encoder& encoder, const Work& work) {
 
 Ref<TLQRenderPassDescriptor> OrderedApplication::descriptorOf(const Pass& pass) {
     auto descriptor = platform::make<TLQRenderPassDescriptor>();
-    auto& target = descriptor->colorAttachments[0];
-    target.texture = _memory[pass.target].texture;
-    target.loadAction = TLQLoadActionLoad;
-    target.storeAction = TLQStoreActionStore;
+    const auto value = pass.cleared.value_or(0);
+    if (pass.target == depth) {
+        auto& target = descriptor->depthAttachment;
+        target.texture = _depthSamples;
+        target.resolveTexture = _memory[depth].texture;
+        target.clearDepth = depthOf(value);
+        target.loadAction = TLQLoadActionClear;
+        // Where samples are stored, too, another record resolves them.
+        target.storeAction = below(2) ? TLQStoreActionResolve : TLQStoreActionStoreAndResolve;
+    } else {
+        auto& target = descriptor->colorAttachments[0];
+        target.texture = _memory[pass.target].texture;
+        target.clearColor.fill(double(value) / 255);
+        target.loadAction = pass.cleared ? TLQLoadActionClear : TLQLoadActionLoad;
+        target.storeAction = TLQStoreActionStore;
+    }
+    if (pass.results) descriptor->visibilityResultBuffer = _memory[*pass.results].buffer;
+    descriptor->clearVisibilityResults = pass.clearsResults;
     return descriptor;
 }
 
 Arguments OrderedApplication::argumentsOf(const Work& work) const {
-    const auto& to = _memory[work.to].buffer;
-    return {_memory[work.from].buffer->gpuAddress(), to ? to->gpuAddress() : 0, work.number};
+    const auto &from = _memory[work.from].buffer, &to = _memory[work.to].buffer;
+    return {from ? from->gpuAddress() : 0, to ? to->gpuAddress() : 0, work.number};
 }
 
 /// What each kind of encoder knows of stages and options.
@@ -508,56 +686,87 @@ void OrderedApplication::end(Encoder& encoder, const Work& work) {
 template <class Encoder>
 void OrderedApplication::use(Encoder& encoder, const Work& work) {
     if (work.use == Work::inSet) return encoder.useResidencySet(_resident.get());
-    encoder.useResource(_memory[work.from].buffer.get(), TLQResourceUsageRead);
-    encoder.useResource(_memory[work.to].buffer.get(),
-                        TLQResourceUsageRead | TLQResourceUsageWrite);
+    auto *const from = _memory[work.from].buffer.get(), *const to = _memory[work.to].buffer.get();
+    constexpr auto both = TLQResourceUsageRead | TLQResourceUsageWrite;
+    if constexpr (requires { encoder.useResource(to, both, 0); }) {
+        from->heap() ? encoder.useHeap(from->heap(), work.stage())
+                     : encoder.useResource(from, TLQResourceUsageRead, work.stage());
+        if (to) encoder.useResource(to, both, work.stage());
+    } else {
+        encoder.useResource(from, TLQResourceUsageRead);
+        encoder.useResource(to, both);
+    }
+}
+
+/// A draw that counts pixels does nothing else.
+template <class Encoder>
+void OrderedApplication::count(Encoder& encoder, const Work& work) {
+    encoder.setRenderPipelineState(_counts.get());
+    encoder.setVisibilityResultMode(TLQVisibilityResultModeCounting, 8 * work.number);
+    encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder.setVisibilityResultMode(TLQVisibilityResultModeOff, 0);
 }
 
 void OrderedApplication::draw(GantrelTellanRenderCommandEncoder& encoder, const Work& work) {
     begin(encoder, work);
-    const bool isBound = work.use == Work::bound;
-    if (!isBound) use(encoder, work);
-    const auto arguments = argumentsOf(work);
-    auto *const from = _memory[work.from].buffer.get(), *const to = _memory[work.to].buffer.get();
-    if (work.kind == Kind::mixVertices) {
-        encoder.setRenderPipelineState(_vertices[!isBound].get());
-        encoder.setVertexBytes(&arguments, sizeof arguments, 0);
-        if (isBound) encoder.setVertexBuffer(from, 0, 1);
-        if (isBound) encoder.setVertexBuffer(to, 0, 2);
-    } else if (work.kind == Kind::mixMeshes) {
-        encoder.setRenderPipelineState(_meshes[!isBound].get());
-        encoder.setMeshBytes(&arguments, sizeof arguments, 0);
-        if (isBound) encoder.setMeshBuffer(from, 0, 1);
-        if (isBound) encoder.setMeshBuffer(to, 0, 2);
-        if (!work.isIdle) encoder.drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
+    constexpr std::array<std::uint8_t, 4096> filler{};  // the rest goes to other blocks of memory
+    if (below(4) == 0) encoder.setVertexBytes(filler.data(), filler.size(), 3);
+    if (work.kind == Kind::count) {
+        if (!work.isIdle) count(encoder, work);
         return end(encoder, work);
-    } else {
-        encoder.setRenderPipelineState(_pixels[!isBound].get());
-        encoder.setFragmentBytes(&arguments, sizeof arguments, 0);
-        if (isBound) encoder.setFragmentBuffer(from, 0, 1);
-        if (isBound) encoder.setFragmentBuffer(to, 0, 2);
     }
-    if (!work.isIdle) encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    const auto source = work.source();
+    if (source == fromAddress) use(encoder, work);
+    const auto arguments = argumentsOf(work);
+    const auto &from = _memory[work.from], &to = _memory[work.to];
+    if (work.command) {
+        encoder.useResource(_arguments.get(), TLQResourceUsageRead);
+        encoder.executeCommandsInBuffer(_memory[work.command].command.get(),
+                                        {0, work.isIdle ? 0u : 1u});
+    } else if (work.kind == Kind::mixVertices) {
+        encoder.setRenderPipelineState(_vertices[source].get());
+        encoder.setVertexBytes(&arguments, sizeof arguments, 0);
+        encoder.setVertexTexture(from.texture.get(), 0);
+        if (source == fromBuffer) encoder.setVertexBuffer(from.buffer.get(), 0, 1);
+        if (source != fromAddress) encoder.setVertexBuffer(to.buffer.get(), 0, 2);
+    } else if (work.kind == Kind::mixMeshes) {
+        encoder.setRenderPipelineState(_meshes[source].get());
+        encoder.setMeshBytes(&arguments, sizeof arguments, 0);
+        encoder.setMeshTexture(from.texture.get(), 0);
+        if (source == fromBuffer) encoder.setMeshBuffer(from.buffer.get(), 0, 1);
+        if (source != fromAddress) encoder.setMeshBuffer(to.buffer.get(), 0, 2);
+        if (!work.isIdle) encoder.drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
+    } else {
+        encoder.setRenderPipelineState(_pixels[source].get());
+        encoder.setFragmentBytes(&arguments, sizeof arguments, 0);
+        encoder.setFragmentTexture(from.texture.get(), 0);
+        if (source == fromBuffer) encoder.setFragmentBuffer(from.buffer.get(), 0, 1);
+        if (source != fromAddress) encoder.setFragmentBuffer(to.buffer.get(), 0, 2);
+    }
+    const bool hasDrawn = work.command || work.kind == Kind::mixMeshes || work.isIdle;
+    if (!hasDrawn) {
+        encoder.drawIndexedPrimitivesIndirectBuffer(TLQPrimitiveTypeTriangle, TLQIndexTypeUInt16,
+                                                    _indices.get(), 0, _numbers.get(), 0);
+    }
     end(encoder, work);
 }
 
 void OrderedApplication::dispatch(GantrelTellanComputeCommandEncoder& encoder, const Work& work) {
-    const auto arguments = argumentsOf(work);
-    auto *const from = _memory[work.from].buffer.get(), *const to = _memory[work.to].buffer.get();
-    const bool isBound = work.use == Work::bound && work.kind != Kind::execute;
-    if (!isBound) use(encoder, work);
-    if (work.kind == Kind::execute) {
+    const auto source = work.source();
+    if (source == fromAddress) use(encoder, work);
+    if (work.command) {
         encoder.useResource(_arguments.get(), TLQResourceUsageRead);
         return encoder.executeCommandsInBuffer(_memory[work.command].command.get(),
                                                {0, work.isIdle ? 0u : 1u});
     }
     if (work.isIdle) return;
-    encoder.setComputePipelineState(_mix[!isBound].get());
+    const auto arguments = argumentsOf(work);
+    const auto &from = _memory[work.from], &to = _memory[work.to];
+    encoder.setComputePipelineState(_mix[source].get());
     encoder.setBytes(&arguments, sizeof arguments, 0);
-    if (isBound) {
-        encoder.setBuffer(from, 0, 1);
-        encoder.setBuffer(to, 0, 2);
-    }
+    encoder.setTexture(from.texture.get(), 0);
+    if (source == fromBuffer) encoder.setBuffer(from.buffer.get(), 0, 1);
+    if (source != fromAddress) encoder.setBuffer(to.buffer.get(), 0, 2);
     encoder.dispatchThreads({1, 1, 1}, {1, 1, 1});
 }
 
@@ -607,20 +816,30 @@ void OrderedApplication::bind(const Work& work) {
     std::memcpy(static_cast<std::uint8_t*>(_arguments->contents()) + _argumentBytes, &arguments,
                 sizeof arguments);
     _table->setAddress(_arguments->gpuAddress() + _argumentBytes, 0);
+    const auto& texture = _memory[work.from].texture;
+    if (texture) _table->setTexture(texture->uniqueIdentifier(), 0);
     _argumentBytes += sizeof arguments;
 }
 
 void OrderedApplication::encode(GantrelTellan4RenderCommandEncoder& encoder, const Work& work) {
     begin(encoder, work);
+    if (work.kind == Kind::count) {
+        if (!work.isIdle) count(encoder, work);
+        return end(encoder, work);
+    }
+    const auto source = work.source() == fromTexture ? fromTexture : fromAddress;
     bind(work);
     encoder.setArgumentTable(_table.get(),
                              TLQRenderStagesVertex | TLQRenderStagesMesh | TLQRenderStagesFragment);
-    if (work.kind == Kind::mixMeshes) {
-        encoder.setRenderPipelineState(_meshes[1].get());
+    if (work.command) {
+        encoder.executeCommandsInBuffer(_memory[work.command].command.get(),
+                                        {0, work.isIdle ? 0u : 1u});
+    } else if (work.kind == Kind::mixMeshes) {
+        encoder.setRenderPipelineState(_meshes[source].get());
         if (!work.isIdle) encoder.drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
     } else {
         const auto& pipelines = work.kind == Kind::mixVertices ? _vertices : _pixels;
-        encoder.setRenderPipelineState(pipelines[1].get());
+        encoder.setRenderPipelineState(pipelines[source].get());
         if (!work.isIdle) encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     }
     end(encoder, work);
@@ -649,16 +868,17 @@ void OrderedApplication::encode(GantrelTellan4CommandBuffer& commands, const Pas
     encoder->setArgumentTable(_table.get());
     for (const auto& work : pass.work) {
         begin(*encoder, work);
-        if (work.isIdle && work.kind <= Kind::execute) {
+        if (work.kind != Kind::mix) {
+            copyOrFill(*encoder, work);
+        } else if (work.isIdle) {
             encoder->executeCommandsInBuffer(_memory[firstCommand].command.get(), TLQRange());
-        } else if (work.kind == Kind::mix) {
-            bind(work);
-            encoder->setComputePipelineState(_mix[1].get());
-            encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
-        } else if (work.kind == Kind::execute) {
+        } else if (work.command) {
             encoder->executeCommandsInBuffer(_memory[work.command].command.get(), {0, 1});
         } else {
-            copyOrFill(*encoder, work);
+            bind(work);
+            encoder->setComputePipelineState(
+                _mix[work.source() == fromTexture ? fromTexture : fromAddress].get());
+            encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
         }
         end(*encoder, work);
     }
@@ -725,33 +945,22 @@ void OrderedApplication::run(std::uint32_t rounds) {
                                0,
                                {{Kind::fill, multisampled, multisampled, 1}}});
         }
-        for (auto count = 2 + below(5); count > 0; --count) {
-            Pass pass{Pass::Kind(below(5)), below(3) == 0};
-            if (_isNext && !pass.draws()) pass.kind = Pass::concurrent;
-            if (pass.draws()) pass.target = firstTarget + below(multisampled - firstTarget);
-            for (auto works = 1 + below(3); works > 0; --works) {
-                auto& work = pass.work.emplace_back(anyWork(pass));
-                work.isIdle = work.kind != Kind::copyCommand && below(4) == 0;
-            }
-            // No vertices wait for pixels of the same pass, unless a barrier splits it.
-            if (pass.kind == Pass::parallel) {
-                std::ranges::stable_partition(pass.work, &Work::isBeforePixels);
-            }
-            _passes.push_back(std::move(pass));
-        }
+        for (auto count = 2 + below(5); count > 0; --count) _passes.push_back(anyPass());
         orderAll();
         for (std::size_t i = 0; i < _passes.size(); ++i) {
             const auto& pass = _passes[i];
             _steps << i << ": " << passNames[pass.kind];
             if (pass.draws()) _steps << " to " << pass.target;
+            if (pass.cleared) _steps << ", cleared";
+            if (pass.results) _steps << ", counts" << (pass.clearsResults ? " from 0" : "");
             if (pass.inNewCommandBuffer) _steps << ", in a new command buffer";
             for (const auto& work : pass.work) {
                 _steps << "\n     " << kindNames[int(work.kind)] << ' ' << work.from << " to "
                        << work.to << useNames[work.use];
-                if (work.kind == Kind::execute) _steps << " (" << work.command << ')';
+                if (work.command) _steps << " (" << work.command << ')';
                 if (work.isIdle) _steps << ", idle";
-                compute(work);
             }
+            compute(pass);
             _steps << '\n';
         }
         _isNext ? commitNext() : commit();
@@ -766,7 +975,7 @@ void OrderedApplication::runJoined(Pass::Kind kind) {
     Work first{shared, 1, 2, 3}, second{shared, 0, 3, 4}, later{Kind::copy, 2, 1, 0};
     second.barriersBefore = {{first.stage(), later.stage()}};
     if (_isNext) {
-        _passes = {{kind, false, firstTarget, {first, second}},
+        _passes = {{kind, false, firstColor, {first, second}},
                    {Pass::concurrent, true, 0, {later}}};
     } else {
         _passes = {
@@ -779,7 +988,7 @@ void OrderedApplication::runJoined(Pass::Kind kind) {
 /// three are of other stages.
 void OrderedApplication::runAroundIdle(Pass::Kind kind, Kind work) {
     Work first{Kind::mixVertices, 1, 2, 3}, idle{work, 1, 2, 0}, later{Kind::copy, 2, 1, 0};
-    Pass before{Pass::render, false, firstTarget}, between{kind, true, firstTarget},
+    Pass before{Pass::render, false, firstColor}, between{kind, true, firstColor},
         behind{_isNext ? Pass::concurrent : Pass::blit, true};
     if (between.draws()) {
         first.kind = Kind::mix;
@@ -800,23 +1009,21 @@ void OrderedApplication::runAroundIdle(Pass::Kind kind, Kind work) {
 
 /// The idle encoder waits for a resource that the kernel tracks, and another one for the encoder.
 void OrderedApplication::runBehindTrackedIdle() {
-    Work idle{Kind::execute, 3, 0, 0}, later{Kind::mixVertices, 3, 1, 7};
+    Work idle{Kind::mix, 3, 0, 0}, later{Kind::mixVertices, 3, 1, 7};
     idle.command = firstCommand;
     idle.use = Work::declared;
     idle.isIdle = true;
     later.use = Work::inSet;
     later.barriersBefore = {{idle.stage(), later.stage()}};
-    _passes = {{Pass::render, true, firstTarget, {{Kind::mixVertices, 2, 3, 5}}},
+    _passes = {{Pass::render, true, firstColor, {{Kind::mixVertices, 2, 3, 5}}},
                {Pass::concurrent, false, 0, {idle}},
-               {Pass::render, false, firstTarget + 1, {later}}};
+               {Pass::render, false, firstColor + 1, {later}}};
     repeatPasses();
 }
 
 void OrderedApplication::repeatPasses() {
     for (int round = 0; round < 10; ++round) {  // the GPU takes another order in each
-        for (const auto& pass : _passes) {
-            for (const auto& work : pass.work) compute(work);
-        }
+        for (const auto& pass : _passes) compute(pass);
         _isNext ? commitNext() : commit();
         compare();
     }
