@@ -42,8 +42,6 @@ void RenderIndirectExecutionContextGen4::begin(std::uint64_t commands) {
     buffers.writeStream(poolRenderStream, RenderJump{});
     _behindLink = buffers.reserveStream(poolRenderStream, 0).gpu;
     _patches = buffers.reserveStream(patchStream, 0).gpu;
-    // The draws that run here put other state in its place.
-    _context.state.sendAgain(DrawGroup::fixedFunction);
 }
 
 template <class Draw>

@@ -94,8 +94,9 @@ public:
     void choosePrimitives(std::uint64_t type);
     /// Writes everything that changed into the control stream.
     void emit();
-    /// The same for commands that bring their programs along, or get those of the pass in another
-    /// way. They put other state in its place. There may be no pipeline.
+    /// For commands that bring their programs along, or get those of the pass in another way. They
+    /// find all state, also when draws just had it, and put other state in its place. There may be
+    /// no pipeline.
     void emitForCommands();
     /// Indexed draws and others do not share the state of the vertex program.
     void setIndexed(bool indexed);

@@ -72,7 +72,7 @@ void RenderState::emit() {
 }
 
 void RenderState::emitForCommands() {
-    auto groups = std::exchange(_groups, DrawGroup::fixedFunction);
+    auto groups = _groups = DrawGroup::fixedFunction;
     sendPrograms();
     fillTables(groups);
     emitFixedFunction(groups, true);

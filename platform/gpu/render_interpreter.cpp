@@ -128,15 +128,18 @@ private:
     DrawnVertices verticesOf(const StreamItem& draw) const;
     void draw(const StreamItem& item);
     void checkDepthBias() const;
+    /// By the draw, or by its pipeline.
+    template <class Flag>
+    bool isControlled() const {
+        return _drawControl.get<Flag>() || _pipelineControl.get<Flag>();
+    }
 
     RecordCheck& _record;
     const ZarnRenderCommandRec& _body;
     Stage _vertices;
     ProgramStart _fragments;
     bool _discardsOutputs = false, _discardsPrimitives = false;
-    /// Said by draws and by their pipelines: the program that is still bound belongs to others.
-    bool _drawShadesNothing = false, _pipelineShadesNothing = false;
-    RasterControl _drawControl;
+    RasterControl _drawControl, _pipelineControl;
     TableIndices _tableIndices;
     TagFlush _visibility;
     /// How often each vertex is processed, as the stages before and behind it know it.
@@ -220,11 +223,7 @@ void VertexInterpreter::updatePrimitives(const StreamItem& item) {
         _discardsPrimitives =
             read<PrimitiveControl>(control).get<PrimitiveControl::RasterizerDiscard>();
     }
-    const auto shadesNothing = [](const std::uint8_t* control) {
-        return read<RasterControl>(control).get<RasterControl::TagWriteDisable>() != 0;
-    };
     if (const auto* control = valueOf.operator()<Kinds::DrawRasterControl>()) {
-        _drawShadesNothing = shadesNothing(control);
         _drawControl = read<RasterControl>(control);
     }
     if (const auto* flush = valueOf.operator()<Kinds::DrawTagFlush>()) {
@@ -237,7 +236,7 @@ void VertexInterpreter::updatePrimitives(const StreamItem& item) {
         _viewsOfOutputs = read<VertexStageAmplification>(views);
     }
     if (const auto* control = valueOf.operator()<Kinds::PipelineRasterControl>()) {
-        _pipelineShadesNothing = shadesNothing(control);
+        _pipelineControl = read<RasterControl>(control);
     }
     if (const auto* first = valueOf.operator()<CommandFragmentProgram>()) {
         _fragments.passProgram =
@@ -279,9 +278,11 @@ void VertexInterpreter::draw(const StreamItem& item) {
     const bool isSeen = !_body.rendering.common.skip && !_discardsOutputs && !_discardsPrimitives;
     if (!isSeen || drawn.count == 0 || drawn.instances == 0) return;
     checkDepthBias();
-    const bool isShaded = !_drawShadesNothing && !_pipelineShadesNothing;
+    auto program = _fragments;  // which may still be that of another draw
+    if (!isControlled<RasterControl::FromIndirectCommands>()) program.passProgram = 0;
+    const bool isShaded = !isControlled<RasterControl::TagWriteDisable>();
     pixelWork.push_back(
-        {_fragments, isShaded, _drawControl, _visibility.get<TagFlush::VisibilityIndex>()});
+        {program, isShaded, _drawControl, _visibility.get<TagFlush::VisibilityIndex>()});
 }
 
 void VertexInterpreter::checkDepthBias() const {

@@ -304,6 +304,26 @@ TEST_F(IndirectDraws, RunInOrder) {
     EXPECT_EQ(runNext(encode), expected);
 }
 
+/// Where they inherit a pipeline, programs of their own run before it. Draws know nothing of that.
+TEST_F(IndirectDraws, TakeTurnsWithDraws) {
+    std::array all{newCommands(true, false, 1), newCommands(true, false, 1)};
+    for (std::uint32_t i = 0; i < all.size(); ++i) {
+        encode(all[i], 0,
+               {.isThere = true, .count = 3, .instances = 1, .bindings = {{}, {0, 1 + i, 0}}});
+    }
+    const auto take = [&](Pass& pass) {
+        pass.encoder.setRenderPipelineState(pipelines[0].get());
+        pass.bind({{}, {0, 5, 0}});
+        for (const auto& commands : all) {
+            pass.encoder.executeCommandsInBuffer(commands.buffer.get(), {0, 1});
+            pass.encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3, 1, 0);
+        }
+    };
+    constexpr std::uint32_t expected = ((1 * 3 + 5) * 3 + 2) * 3 + 5;
+    EXPECT_EQ(run(take), expected);
+    EXPECT_EQ(runNext(take), expected);
+}
+
 /// Only their programs say so, which nobody knows beforehand.
 TEST_F(IndirectDraws, WriteToBuffersOfTheirEncoder) {
     const auto leave = [](std::uint32_t place) {
