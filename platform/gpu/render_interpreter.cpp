@@ -138,6 +138,8 @@ private:
     const ZarnRenderCommandRec& _body;
     Stage _vertices;
     ProgramStart _fragments;
+    /// Of a vertex, as its program leaves them, and as all behind it find them.
+    VertexOutputSize _outputs, _inputs;
     bool _discardsOutputs = false, _discardsPrimitives = false;
     RasterControl _drawControl, _pipelineControl;
     TableIndices _tableIndices;
@@ -187,6 +189,9 @@ void VertexInterpreter::updateVertices(const StreamItem& item) {
         if (!word.get<VertexStageProgram::IndirectCommand>()) program.passProgram = 0;
     }
     if (update.get<StateUpdate::Outputs>()) {
+        const auto outputs = item.as<VertexStageOutputs>(4 * next);
+        _outputs.set<VertexOutputSize::First>(outputs.get<VertexStageOutputs::First>())
+            .set<VertexOutputSize::Second>(outputs.get<VertexStageOutputs::Second>());
         const auto mode = item.as<VertexStageMode>(4 * (next + 1));
         _discardsOutputs = mode.get<VertexStageMode::Discards>() != 0;
         next += 2;
@@ -238,6 +243,9 @@ void VertexInterpreter::updatePrimitives(const StreamItem& item) {
     if (const auto* control = valueOf.operator()<Kinds::PipelineRasterControl>()) {
         _pipelineControl = read<RasterControl>(control);
     }
+    if (const auto* size = valueOf.operator()<Kinds::OutputSize>()) {
+        _inputs = read<VertexOutputSize>(size);
+    }
     if (const auto* first = valueOf.operator()<CommandFragmentProgram>()) {
         _fragments.passProgram =
             read<FragmentStageProgram>(first).get<FragmentStageProgram::Address>();
@@ -271,6 +279,9 @@ DrawnVertices VertexInterpreter::verticesOf(const StreamItem& item) const {
 
 void VertexInterpreter::draw(const StreamItem& item) {
     const auto drawn = verticesOf(item);
+    if (_outputs != _inputs) {
+        _record.fault(item.address, "primitives are made of the vertices of another program");
+    }
     if (_views != _viewsOfOutputs) {
         _record.fault(item.address, "vertices have more views, or fewer, than their outputs");
     }

@@ -114,6 +114,13 @@ void describeExtent(const std::array<std::uint32_t, 3>& extent, Table& table) {
     for (unsigned side = 0; side < extent.size(); ++side) table.set(side, extent[side]);
 }
 
+/// They have a position, and some functions more behind it: vertices of one are none of another.
+void describeVertices(const FunctionDescription& function, Table& loading) {
+    constexpr unsigned vertices = 1, numbers = 3;
+    constexpr std::uint32_t position = 4;
+    loading.table(vertices).set(numbers, position + count(function.buffers));
+}
+
 void describeObject(const FunctionDescription& function, std::uint32_t threads, ReplyImage& image) {
     auto& object = image.metadata("__GPU_LD_MD").table(8);
     describeExtent(function.geometry.threads, object.table(0));
@@ -195,6 +202,7 @@ Ref<Data> describedProgramImage(const _TLQFunction& function, std::uint32_t thre
     loading.table(3).set(4, threads);
 
     image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, 0u);
+    if (description.type == TLQFunctionTypeVertex) describeVertices(description, loading);
     if (description.type == TLQFunctionTypeObject) describeObject(description, threads, image);
     if (description.type == TLQFunctionTypeMesh || description.geometry.runsAsMesh) {
         describeMesh(description, threads, image);

@@ -76,7 +76,7 @@ TEST_F(RenderLoader, DrawsNameTheirVertexProgram) {
     loader.emitVertexProgram(*program, vertex.tables, vertex.driver.viewCount, true, 1);
 
     const auto words = atAddress<std::array<std::uint32_t, 6>>(token);
-    EXPECT_EQ(words, (std::array<std::uint32_t, 6>{0x4000002E, 0x1002, words[2], 0, 1, 1}));
+    EXPECT_EQ(words, (std::array<std::uint32_t, 6>{0x4000002E, 0x1002, words[2], 6, 1, 1}));
     const auto block = vertex.driver.values - 8 - program->arguments.values;
     EXPECT_EQ(atAddress<std::uint64_t>(block), 0x1122334455u);
     EXPECT_EQ(atAddress<std::uint64_t>(block + 8), 0x66778899u);
