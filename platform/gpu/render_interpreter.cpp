@@ -110,6 +110,30 @@ void runOnTiles(RecordCheck& record, const Zarn3DCommandCommonRec& pass,
 
 // ---- The first half
 
+/// Whether a rasterizer that is set up for such objects gets them from these primitives.
+bool isExpected(std::uint64_t primitive, std::uint64_t object) {
+    enum Objects : std::uint64_t {
+        triangles = 0,
+        lines = 1,
+        smallPoints = 2,
+        points = 4,
+        triangleLines = 5,
+        trianglePoints = 6,
+        rectangles = 7
+    };
+    switch (primitive) {
+        case 0:  // points
+            return object == smallPoints || object == points;
+        case 1:  // lines
+        case 3:  // strips of them
+            return object == lines;
+        case 13:
+            return object == rectangles;
+        default:
+            return object == triangles || object == triangleLines || object == trianglePoints;
+    }
+}
+
 class VertexInterpreter {
 public:
     VertexInterpreter(RecordCheck& record, const ZarnRenderCommandRec& body)
@@ -142,6 +166,7 @@ private:
     VertexOutputSize _outputs, _inputs;
     bool _discardsOutputs = false, _discardsPrimitives = false;
     RasterControl _drawControl, _pipelineControl;
+    FaceControl _face;
     TableIndices _tableIndices;
     TagFlush _visibility;
     /// How often each vertex is processed, as the stages before and behind it know it.
@@ -243,6 +268,9 @@ void VertexInterpreter::updatePrimitives(const StreamItem& item) {
     if (const auto* control = valueOf.operator()<Kinds::PipelineRasterControl>()) {
         _pipelineControl = read<RasterControl>(control);
     }
+    if (const auto* face = valueOf.operator()<Kinds::PipelineFrontFace>()) {
+        _face = read<FaceControl>(face);
+    }
     if (const auto* size = valueOf.operator()<Kinds::OutputSize>()) {
         _inputs = read<VertexOutputSize>(size);
     }
@@ -288,6 +316,10 @@ void VertexInterpreter::draw(const StreamItem& item) {
     runStage(_record, _vertices, {drawn.count, drawn.instances, 1}, nullptr, drawn);
     const bool isSeen = !_body.rendering.common.skip && !_discardsOutputs && !_discardsPrimitives;
     if (!isSeen || drawn.count == 0 || drawn.instances == 0) return;
+    if (!isExpected(item.as<DrawWord>().get<DrawWord::Primitive>(),
+                    _face.get<FaceControl::ObjectType>())) {
+        _record.fault(item.address, "the rasterizer expects other primitives");
+    }
     checkDepthBias();
     auto program = _fragments;  // which may still be that of another draw
     if (!isControlled<RasterControl::FromIndirectCommands>()) program.passProgram = 0;

@@ -39,14 +39,15 @@ std::vector<Sight> seen;  // the closures outlive the test
 
 constexpr std::uint32_t firstVertex = 44, baseInstance = 45;  // the driver's buffers
 constexpr std::uint32_t buffers = 3;                          // of each stage
-constexpr std::uint8_t blendColor = 27;
+constexpr std::uint8_t blendColor = 27, viewCount = 84;
 
 void seeVertices(Launch& launch, std::uint32_t program) {
     const auto value = [&](std::uint32_t slot) {
         return launch.buffer<const std::uint32_t>(slot)[0];
     };
     seen.push_back({program, value(0), value(1), value(2), value(firstVertex), value(baseInstance),
-                    std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height)});
+                    std::uint32_t(launch.grid.width), std::uint32_t(launch.grid.height),
+                    launch.value(0)});
 }
 
 /// Only the right order of draws leaves the right number in the attachment.
@@ -77,6 +78,7 @@ struct Draw {
     bool isThere = false, isIndexed = false;
     std::uint32_t pipeline = 0, count = 0, instances = 0, firstVertex = 0, baseInstance = 0;
     Bindings bindings;  ///< numbers that the buffers show
+    std::uint64_t type = TLQPrimitiveTypeTriangle;
 };
 struct Commands {
     Ref<GantrelTellanIndirectCommandBuffer> buffer;
@@ -127,6 +129,7 @@ protected:
         shapes->vertexFunction =
             function({.name = "see vertices " + name,
                       .buffers = {0, 1, 2, firstVertex, baseInstance},
+                      .values = {{viewCount}},
                       .runs = [=](Launch& launch) { seeVertices(launch, number); }},
                      TLQFunctionTypeVertex);
         shapes->fragmentFunction =
@@ -195,12 +198,11 @@ void IndirectDraws::encode(Commands& commands, std::uint64_t index, const Draw& 
         command->setFragmentBuffer(numbers.get(), 4 * draw.bindings.fragment[slot], slot);
     }
     if (draw.isIndexed) {
-        command->drawIndexedPrimitives(TLQPrimitiveTypeTriangle, draw.count, TLQIndexTypeUInt32,
-                                       numbers.get(), 0, draw.instances, draw.firstVertex,
-                                       draw.baseInstance);
+        command->drawIndexedPrimitives(draw.type, draw.count, TLQIndexTypeUInt32, numbers.get(), 0,
+                                       draw.instances, draw.firstVertex, draw.baseInstance);
     } else {
-        command->drawPrimitives(TLQPrimitiveTypeTriangle, draw.firstVertex, draw.count,
-                                draw.instances, draw.baseInstance);
+        command->drawPrimitives(draw.type, draw.firstVertex, draw.count, draw.instances,
+                                draw.baseInstance);
     }
 }
 
@@ -208,27 +210,27 @@ std::uint32_t IndirectDraws::run(const std::function<void(Pass&)>& encode) {
     last = queue->commandBuffer();
     const auto encoder = last->renderCommandEncoderWithDescriptor(pass.get());
     encoder->useResource(numbers.get(), TLQResourceUsageRead);
-    Pass open{*encoder,
-              [&](const Bindings& bindings) {
-                  for (std::uint32_t slot = 0; slot < buffers; ++slot) {
-                      encoder->setVertexBuffer(numbers.get(), 4 * bindings.vertex[slot], slot);
-                      encoder->setFragmentBuffer(numbers.get(), 4 * bindings.fragment[slot], slot);
-                  }
-              },
-              [&](const Draw& draw) {
-                  encoder->drawIndexedPrimitives(
-                      TLQPrimitiveTypeTriangle, draw.count, TLQIndexTypeUInt32, numbers.get(), 0,
-                      draw.instances, draw.firstVertex, draw.baseInstance);
-              },
-              [&](const Commands& commands, TLQRange range, std::uint64_t offset) {
-                  writeRange(range, offset);
-                  encoder->executeCommandsInBuffer(commands.buffer.get(), ranges.get(), offset);
-              },
-              [&](bool split) {
-                  split ? encoder->insertSplit()
-                        : encoder->memoryBarrierWithScope(1, TLQRenderStagesVertex,
-                                                          TLQRenderStagesVertex);
-              }};
+    Pass open{
+        *encoder,
+        [&](const Bindings& bindings) {
+            for (std::uint32_t slot = 0; slot < buffers; ++slot) {
+                encoder->setVertexBuffer(numbers.get(), 4 * bindings.vertex[slot], slot);
+                encoder->setFragmentBuffer(numbers.get(), 4 * bindings.fragment[slot], slot);
+            }
+        },
+        [&](const Draw& draw) {
+            encoder->drawIndexedPrimitives(draw.type, draw.count, TLQIndexTypeUInt32, numbers.get(),
+                                           0, draw.instances, draw.firstVertex, draw.baseInstance);
+        },
+        [&](const Commands& commands, TLQRange range, std::uint64_t offset) {
+            writeRange(range, offset);
+            encoder->executeCommandsInBuffer(commands.buffer.get(), ranges.get(), offset);
+        },
+        [&](bool split) {
+            split
+                ? encoder->insertSplit()
+                : encoder->memoryBarrierWithScope(1, TLQRenderStagesVertex, TLQRenderStagesVertex);
+        }};
     encode(open);
     encoder->endEncoding();
     last->commit();
@@ -253,7 +255,7 @@ std::uint32_t IndirectDraws::runNext(const std::function<void(Pass&)>& encode) {
             }
         },
         [&](const Draw& draw) {
-            encoder->drawIndexedPrimitives(TLQPrimitiveTypeTriangle, draw.count, TLQIndexTypeUInt32,
+            encoder->drawIndexedPrimitives(draw.type, draw.count, TLQIndexTypeUInt32,
                                            numbers->gpuAddress(), numbers->length(), draw.instances,
                                            draw.firstVertex, draw.baseInstance);
         },
@@ -542,7 +544,18 @@ TEST_F(IndirectDraws, RefuseWhatTheyCannotInherit) {
 // ---- Random passes
 
 struct Step {
-    enum Kind { bindPipeline, bindBuffers, color, draw, execute, executeFromMemory, wait, split };
+    enum Kind {
+        bindPipeline,
+        bindBuffers,
+        color,
+        views,
+        draw,
+        execute,
+        executeFromMemory,
+        wait,
+        split,
+        end
+    };
     Kind kind;
     Draw what;  ///< to draw, or to bind
     std::size_t commands = 0;
@@ -560,14 +573,14 @@ protected:
         return bindings;
     }
     Draw anyDraw() {
-        return {below(8) != 0, below(2) == 0, below(3), 1 + below(9),
-                1 + below(3),  below(5),      below(5), anyBindings()};
+        return {below(8) != 0, below(2) == 0, below(3),      1 + below(9), 1 + below(3),
+                below(5),      below(5),      anyBindings(), below(5)};
     }
     std::vector<Step> anySteps() {
         // A pass without a pipeline runs only commands that bring one along.
         std::vector<Step> steps{{Step::bindPipeline, anyDraw()}, {Step::bindBuffers, anyDraw()}};
         for (auto count = 1 + below(15); count != 0; --count) {
-            steps.push_back({Step::Kind(below(8)),
+            steps.push_back({Step::Kind(below(Step::end)),
                              anyDraw(),
                              below(std::uint32_t(all.size())),
                              {below(12), below(12)}});
@@ -584,8 +597,8 @@ protected:
 void RandomIndirectDraws::drawDirectly(Pass& pass, const Draw& draw) {
     if (!draw.isThere) return;
     if (draw.isIndexed) return pass.drawIndexed(draw);
-    pass.encoder.drawPrimitives(TLQPrimitiveTypeTriangle, draw.firstVertex, draw.count,
-                                draw.instances, draw.baseInstance);
+    pass.encoder.drawPrimitives(draw.type, draw.firstVertex, draw.count, draw.instances,
+                                draw.baseInstance);
 }
 
 void RandomIndirectDraws::play(Pass& pass, const std::vector<Step>& steps, bool directly) {
@@ -605,6 +618,9 @@ void RandomIndirectDraws::play(Pass& pass, const std::vector<Step>& steps, bool 
                 break;
             case Step::color:
                 pass.encoder.setBlendColorRed(float(what.count), 0, 0, float(what.instances));
+                break;
+            case Step::views:
+                pass.encoder.setVertexAmplificationCount(what.instances, nullptr);
                 break;
             case Step::draw:
                 drawDirectly(pass, what);
@@ -632,6 +648,9 @@ void RandomIndirectDraws::play(Pass& pass, const std::vector<Step>& steps, bool 
                 }
                 pass.encoder.setRenderPipelineState(pipelines[pipeline].get());
                 pass.bind(bindings);
+                break;
+            case Step::end:
+                break;
         }
     }
 }
