@@ -403,6 +403,7 @@ public:
                                     GantrelTellanFence* /*updateFence*/) {
         notSupported(__func__);
     }
+    /// When all work before it is over. Later work does not wait for it.
     virtual void writeTimestampIntoHeap(TLQCounterHeap* /*heap*/, std::uint64_t /*index*/) {
         notSupported(__func__);
     }

@@ -524,7 +524,7 @@ public:
     std::array<TLQRenderPassAttachmentDescriptor, 8> colorAttachments;
     TLQRenderPassAttachmentDescriptor depthAttachment, stencilAttachment;
     TLQHeld<GantrelTellanBuffer> visibilityResultBuffer;
-    bool clearVisibilityResults = false;
+    bool clearVisibilityResults = false;  ///< only where its encoders say that they count
 
     // For passes whose attachments do not say it. Those are drawn to as far as the smallest
     // reaches.
