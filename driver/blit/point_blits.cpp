@@ -63,7 +63,7 @@ void draw(ContextCommon& common, RenderUSCStateLoader& loader, const PointWork& 
     const auto& program = common.device.tilePrograms->findBlit(work.program);
     usePointProgram(common, program, spill);
 
-    sendShadingWithoutPixels(loader, pointObjects, 0);
+    sendShadingWithoutPixels(loader, RasterObject::points, 0);
     loader.sendState(viewportOfPixel());
     sendCuttingWithoutPixels(loader);
 

@@ -6,6 +6,17 @@
 
 namespace Zarn {
 
+/// What the rasterizer makes pixels of.
+enum class RasterObject : std::uint8_t {
+    triangles = 0,
+    lines = 1,
+    smallPoints = 2,
+    points = 4,
+    triangleLines = 5,
+    trianglePoints = 6,
+    rectangles = 7,
+};
+
 /// For one side of the triangles.
 struct FaceControl : Word<FaceControl> {
     struct StencilReference : Field<0, 8> {};
@@ -15,7 +26,7 @@ struct FaceControl : Word<FaceControl> {
     struct DepthWriteDisabled : Flag<21> {};
     struct DepthQualifier : Field<22, 2> {};  ///< how a program may move the depth
     struct DepthCompare : Field<24, 3> {};
-    struct ObjectType : Field<28, 4> {};
+    struct ObjectType : Field<28, 4> {};  ///< a `RasterObject`
     using Fields = FieldList<StencilReference, LineWidth, FillMode, LastPixelOfLine,
                              DepthWriteDisabled, DepthQualifier, DepthCompare, ObjectType>;
 };

@@ -101,39 +101,36 @@ void RenderCommand::setToolsDispatchBufferSPI(std::uint64_t address, std::uint64
 
 namespace {
 
-enum class Shape : std::uint8_t { triangles, lines, points };
-
-Shape shapeOf(std::uint64_t primitiveType) {
+RasterObject objectOf(std::uint64_t primitiveType) {
     switch (primitiveType) {
         case TLQPrimitiveTypeTriangle:
         case TLQPrimitiveTypeTriangleStrip:
-            return Shape::triangles;
+            return RasterObject::triangles;
         case TLQPrimitiveTypeLine:
         case TLQPrimitiveTypeLineStrip:
-            return Shape::lines;
+            return RasterObject::lines;
         default:
-            return Shape::points;
+            return RasterObject::points;
     }
 }
 
-void setShape(FaceControl& face, Shape shape) {
-    constexpr std::uint32_t objectTypes[] = {0, 1, 4};
-    face.set<FaceControl::ObjectType>(objectTypes[int(shape)]);
-    if (shape == Shape::triangles) face.set<FaceControl::FillMode>(0);
+void setObject(FaceControl& face, RasterObject object) {
+    face.set<FaceControl::ObjectType>(std::uint64_t(object));
+    if (object == RasterObject::triangles) face.set<FaceControl::FillMode>(0);
 }
 
 }  // namespace
 
 /// Answers where the rest of the stream's launch words goes.
 std::uint32_t RenderCommand::beginStream(std::uint64_t primitiveType, bool launches) {
-    const auto shape = shapeOf(primitiveType);
+    const auto object = objectOf(primitiveType);
     if (!header().flags.get<IndirectBufferFlags::InheritsPipeline>()) {
         auto state = load<IndirectPipelineState>(record(header().states));
         auto& primitive = state.primitive;
-        setShape(primitive.front, shape);
-        setShape(primitive.back, shape);
+        setObject(primitive.front, object);
+        setObject(primitive.back, object);
         primitive.control.set<RasterControl::MidRenderCompute>(0);
-        if (shape != Shape::triangles) {
+        if (object != RasterObject::triangles) {
             primitive.control.set<RasterControl::TriangleMergeDisable>();
         }
         store(record(header().states), state);
@@ -142,8 +139,8 @@ std::uint32_t RenderCommand::beginStream(std::uint64_t primitiveType, bool launc
 
     IndirectInheritedState state;
     state.program.set<FragmentStageProgram::Address>(address(header().fragmentStateLoads));
-    setShape(state.front, shape);
-    setShape(state.back, shape);
+    setObject(state.front, object);
+    setObject(state.back, object);
     store(record(header().states), state);
     const auto place = address(header().states) / 4 * 4;
     constexpr auto firstBytes = offsetof(IndirectInheritedState, faceKinds);

@@ -27,8 +27,7 @@ constexpr std::uint64_t anyDepth = 3;
 /// What comes out of the vertices is left alone.
 void sendState(RenderUSCStateLoader& loader, const VertexOutputState& program,
                std::uint64_t depthQualifier, eZarnDataBufferPools stream = poolRenderStream) {
-    constexpr std::uint64_t lines = 1;
-    sendShadingWithoutPixels(loader, lines, depthQualifier, stream);
+    sendShadingWithoutPixels(loader, RasterObject::lines, depthQualifier, stream);
     loader.sendState(OutputWords{.selects = program.outputSelects.ofVertices().raw(),
                                  .size = program.outputSize},
                      poolPrimitiveState, stream);
@@ -37,13 +36,13 @@ void sendState(RenderUSCStateLoader& loader, const VertexOutputState& program,
 
 }  // namespace
 
-void sendShadingWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectType,
+void sendShadingWithoutPixels(RenderUSCStateLoader& loader, RasterObject object,
                               std::uint64_t depthQualifier, eZarnDataBufferPools stream) {
     RasterStateWords raster;
     raster.control.set<RasterControl::TagWriteDisable>();
     DrawRasterWords draw;
     for (auto* const face : {&raster.front, &raster.back}) {
-        face->set<FaceControl::ObjectType>(objectType)
+        face->set<FaceControl::ObjectType>(std::uint64_t(object))
             .set<FaceControl::DepthQualifier>(depthQualifier);
     }
     for (auto* const face : {&draw.front, &draw.back}) {

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "driver/hardware/draw_state_words.h"
+#include "driver/hardware/raster_state_words.h"
 #include "driver/hardware/render_words.h"
 #include "driver/hardware/scissor_words.h"
 #include "driver/submission/context_common.h"
@@ -34,15 +35,15 @@ struct WholeViewport {
 };
 
 /// State of draws that rasterize nothing: how they are shaded, and how they are cut. Draws send a
-/// block of their own in between. `objectType`: as the hardware counts points and lines.
-void sendShadingWithoutPixels(RenderUSCStateLoader& loader, std::uint64_t objectType,
+/// block of their own in between.
+void sendShadingWithoutPixels(RenderUSCStateLoader& loader, RasterObject object,
                               std::uint64_t depthQualifier,
                               eZarnDataBufferPools stream = poolRenderStream);
 void sendCuttingWithoutPixels(RenderUSCStateLoader& loader,
                               eZarnDataBufferPools stream = poolRenderStream);
 
-/// Points whose vertices do all the work, in a record that renders nothing.
-constexpr std::uint64_t pointObjects = 4;
+// ---- Points whose vertices do all the work, in a record that renders nothing
+
 /// Before the first draw with the program. `spill`: of the record's tiling half.
 void usePointProgram(ContextCommon& common, const DriverVertexProgramVariant& program,
                      SpillInfoGen2& spill);

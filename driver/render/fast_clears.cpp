@@ -142,7 +142,7 @@ void drawFastClears(const std::vector<ClearedImage>& images, ContextCommon& comm
         });
         clears.push_back(prepare(cleared, common.buffers));
     }
-    sendShadingWithoutPixels(loader, pointObjects, 0);
+    sendShadingWithoutPixels(loader, RasterObject::points, 0);
     loader.sendState(OutputWords{});
     sendCuttingWithoutPixels(loader);
 

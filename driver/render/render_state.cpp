@@ -91,7 +91,8 @@ RenderState::RenderState(RenderContext& context, const TLQRenderPassDescriptor& 
       _groups(DrawGroup::fixedFunction),
       _clips(context.framebuffer.geometry.width, context.framebuffer.geometry.height,
              context.framebuffer.config.rateMap),
-      _pointObjects(descriptor.pointObjectSelector ? ObjectType::smallPoints : ObjectType::points),
+      _pointObjects(descriptor.pointObjectSelector ? RasterObject::smallPoints
+                                                   : RasterObject::points),
       _operations(clears(context.framebuffer.config)) {
     setColorAttachmentMap(nullptr);
 }
@@ -324,9 +325,9 @@ void RenderState::mapViews(std::span<const TLQVertexAmplificationViewMapping> ma
 // ---- How they are cut
 
 bool RenderState::hasTriangles() const {
-    const auto type = ObjectType(_pipelineRaster.front.get<FaceControl::ObjectType>());
-    return type == ObjectType::triangles || type == ObjectType::triangleLines ||
-           type == ObjectType::trianglePoints;
+    const auto type = RasterObject(_pipelineRaster.front.get<FaceControl::ObjectType>());
+    return type == RasterObject::triangles || type == RasterObject::triangleLines ||
+           type == RasterObject::trianglePoints;
 }
 
 /// Lines and points have no back.

@@ -132,14 +132,6 @@ public:
     unsigned provokingVertexMode() const { return _provokingVertexMode; }
 
 private:
-    enum class ObjectType : std::uint8_t {
-        triangles = 0,
-        lines = 1,
-        smallPoints = 2,
-        points = 4,
-        triangleLines = 5,
-        trianglePoints = 6,
-    };
     struct DepthBias {
         float constant = 0, slopeScale = 0, clamp = 0;
         friend bool operator==(const DepthBias&, const DepthBias&) = default;
@@ -190,7 +182,7 @@ private:
     DepthBias _depthBias;
     float _lineWidth = 1, _pointSize = 1;
     unsigned _provokingVertexMode = 0;
-    const ObjectType _pointObjects;
+    const RasterObject _pointObjects;
     bool _mergesNoTriangles = false;
     bool _usesScissorEntries = false;
     bool _isIndexed = false;

@@ -23,23 +23,23 @@ constexpr auto fragmentPrograms =
 }  // namespace
 
 void RenderState::choosePrimitives(std::uint64_t type) {
-    ObjectType object = _pointObjects;
+    RasterObject object = _pointObjects;
     if (type == TLQPrimitiveTypeTriangle || type == TLQPrimitiveTypeTriangleStrip) {
-        object = _fillMode == TLQTriangleFillModeLines    ? ObjectType::triangleLines
-                 : _fillMode == TLQTriangleFillModePoints ? ObjectType::trianglePoints
-                                                          : ObjectType::triangles;
+        object = _fillMode == TLQTriangleFillModeLines    ? RasterObject::triangleLines
+                 : _fillMode == TLQTriangleFillModePoints ? RasterObject::trianglePoints
+                                                          : RasterObject::triangles;
         for (auto* const face : {&_pipelineRaster.front, &_pipelineRaster.back}) {
             face->set<FaceControl::FillMode>(_fillMode);
         }
     } else if (type != TLQPrimitiveTypePoint || drawsPointsAsLines()) {
-        object = ObjectType::lines;
+        object = RasterObject::lines;
     }
     const auto code = std::uint64_t(object);
     if (code != _pipelineRaster.front.get<FaceControl::ObjectType>()) {
         _pipelineRaster.front.set<FaceControl::ObjectType>(code);
         _pipelineRaster.back.set<FaceControl::ObjectType>(code);
         _mergesNoTriangles =
-            object != ObjectType::triangles && object != ObjectType::trianglePoints;
+            object != RasterObject::triangles && object != RasterObject::trianglePoints;
         mark(DrawGroup::raster);
         faceTriangles();
     }
