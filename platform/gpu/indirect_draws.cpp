@@ -18,6 +18,18 @@ void leaveOut(const IndirectCommands& commands, const IndirectRenderHeader& head
         RenderJump::to(commands.addressOf(header.streams, command) + header.endOffset);
 }
 
+TLQIndirectCommandBufferExecutionRange rangeOf(const Launch& launch,
+                                               const IndirectDrawExecution& execution,
+                                               std::uint32_t commandCount) {
+    if (execution.rangeKind == IndirectDrawExecution::inMemory) {
+        return readRange(launch, execution.range, commandCount);
+    }
+    using Known = IndirectDrawExecution::KnownRange;
+    const auto range = Known::fromRaw(execution.range);
+    const auto first = std::uint32_t(range.get<Known::First>());
+    return {first, std::uint32_t(range.get<Known::Last>()) + 1 - first};
+}
+
 }  // namespace
 
 void readDrawRanges(Launch& launch) {
@@ -38,15 +50,17 @@ void readDrawRanges(Launch& launch) {
 }
 
 void prepareIndirectDraws(Launch& launch) {
-    using Known = IndirectDrawExecution::KnownRange;
     const IndirectCommands commands(launch, launch.buffer<const std::uint8_t>(0).address());
     const auto execution = launch.buffer<const IndirectDrawExecution>(1)[0];
     const auto& header = commands.header<IndirectRenderHeader>();
-    const auto first = execution.rangeKind == IndirectDrawExecution::inMemory
-                           ? readRange(launch, execution.range, header.commandCount).location
-                           : std::uint32_t(Known::fromRaw(execution.range).get<Known::First>());
+    const auto [first, count] = rangeOf(launch, execution, header.commandCount);
     const IndirectSection ends{header.streams.offset + header.endOffset, header.streams.stride};
-    const bool inheritsPipeline = header.flags.get<IndirectBufferFlags::InheritsPipeline>();
+    const bool inheritsPipeline = header.flags.get<IndirectBufferFlags::InheritsPipeline>(),
+               inheritsBuffers = header.flags.get<IndirectBufferFlags::InheritsBuffers>();
+    if (count != launch.grid.width || execution.inheritsBuffers != inheritsBuffers ||
+        (execution.pipeline == IndirectDrawExecution::inherited) != inheritsPipeline) {
+        launch.fault(commands.address, "a pass has prepared for other commands");
+    }
     for (std::uint64_t i = 0; i < launch.grid.width; ++i) {
         const bool isLast = i + 1 == launch.grid.width;
         commands.at<RenderBarrier>(ends, first + i) =
