@@ -65,8 +65,9 @@ static_assert(sizeof(MeshPassState) == 32);
 struct MeshProgramSlots {
     enum : std::uint32_t { state = 44, table = 52 };
 };
-/// What object and mesh functions can ask of the driver: the address of their draw's record.
-inline constexpr std::uint8_t meshDrawValue = 118;
+/// What object and mesh functions can ask of the driver, and the programs that draw what they
+/// wrote: the addresses of their draw's record, and of the state of the pass.
+inline constexpr std::uint8_t meshDrawValue = 118, meshStateValue = 119;
 
 /// Streams keep that much free at the end of their blocks. `saveBlocks`: of the GPU's tiling half.
 constexpr std::uint32_t streamReserve(std::uint32_t saveBlocks) { return 256 * saveBlocks + 128; }

@@ -227,8 +227,8 @@ void endTiles(Launch& launch) {
 
 /// The indices are those of words, two for each result.
 void clearVisibility(Launch& launch) {
-    const auto indices =
-        launch.at<const std::uint16_t>(static_cast<platform::gpu::VertexLaunch&>(launch).indices);
+    const auto indices = launch.at<const std::uint16_t>(
+        static_cast<platform::gpu::VertexLaunch&>(launch).draw.indices);
     const auto results = launch.at<std::uint32_t>(Values(launch).next<std::uint64_t>());
     for (std::size_t i = 0; i < launch.grid.width; ++i) {
         results[indices[i]] = results[indices[i] + 1] = 0;

@@ -1,6 +1,7 @@
 #include "platform/gpu/mesh_kernels.h"
 
 #include "platform/gpu/format.h"
+#include "platform/gpu/vertex_launch.h"
 
 namespace platform::gpu {
 namespace {
@@ -9,13 +10,17 @@ using namespace Zarn;
 
 /// They run one after the other: whoever finds the pass in another state was started too early, or
 /// looks in the wrong place.
-void enterStage(const Launch& launch, std::uint32_t stage) {
-    const auto place = launch.buffer<const std::uint64_t>(MeshProgramSlots::state)[0];
+MeshPassState& stateIn(const Launch& launch, std::uint64_t place, std::uint32_t stage) {
     auto& state = launch.at<MeshPassState>(place)[0];
     if (state.stage != stage) {
         launch.fault(place, formatted("mesh draws are in stage %u, not %u", state.stage, stage));
     }
-    ++state.stage;
+    return state;
+}
+
+void enterStage(const Launch& launch, std::uint32_t stage) {
+    const auto place = launch.buffer<const std::uint64_t>(MeshProgramSlots::state)[0];
+    ++stateIn(launch, place, stage).stage;
 }
 
 template <class Visit>
@@ -70,14 +75,51 @@ void beginMeshWork(Launch& launch) {
     });
 }
 
+// ---- Draws
+
+namespace {
+
+std::uint64_t addressIn(const Launch& launch, std::size_t word) {
+    return launch.value(word) | std::uint64_t(launch.value(word + 1)) << 32;
+}
+
+}  // namespace
+
+void drawMesh(Launch& launch) {
+    constexpr std::uint32_t behindAll = 3;
+    stateIn(launch, addressIn(launch, 2), behindAll);
+    const auto record = addressIn(launch, 0);
+    if (static_cast<VertexLaunch&>(launch).draw.words != record + offsetof(MeshDrawRecord, draw)) {
+        launch.fault(record, "a mesh draw looks at the record of another");
+    }
+}
+
 // ---- Functions
 
 MeshDrawRecord& meshDrawOf(const Launch& launch) {
-    const auto address = launch.value(0) | std::uint64_t(launch.value(1)) << 32;
-    return launch.at<MeshDrawRecord>(address)[0];
+    return launch.at<MeshDrawRecord>(addressIn(launch, 0))[0];
 }
 
+namespace {
+
+/// That of the first function of a draw, which the driver knows unless memory says it.
+void checkSize(const Launch& launch, const MeshDrawRecord& draw) {
+    const auto side = [](std::uint64_t threads, std::uint64_t ofEach) {
+        return (threads + ofEach - 1) / ofEach;
+    };
+    const auto &grid = launch.grid, &group = launch.threadsPerThreadgroup;
+    const auto threadgroups = side(grid.width, group.width) * side(grid.height, group.height) *
+                              side(grid.depth, group.depth);
+    if (!draw.fromMemory && draw.threadgroups != threadgroups) {
+        launch.fault(launch.code, formatted("a mesh draw has %llu threadgroups, not %llu",
+                                            wide(threadgroups), wide(draw.threadgroups)));
+    }
+}
+
+}  // namespace
+
 void startMeshThreadgroups(const Launch& launch, const TLQSize& threadgroups) {
+    checkSize(launch, meshDrawOf(launch));
     auto& counts = meshDrawOf(launch).meshThreadgroups;
     counts[0] = std::uint32_t(threadgroups.width);
     counts[1] = std::uint32_t(threadgroups.height);
@@ -85,7 +127,9 @@ void startMeshThreadgroups(const Launch& launch, const TLQSize& threadgroups) {
 }
 
 void addVertices(const Launch& launch, std::uint64_t type, std::uint32_t count) {
-    auto& draw = meshDrawOf(launch).draw;
+    auto& record = meshDrawOf(launch);
+    if (!record.hasObjectStage) checkSize(launch, record);
+    auto& draw = record.draw;
     draw.word = DrawWord::direct(type);
     draw.vertexCount += count;
 }

@@ -17,6 +17,10 @@ void setUpMeshDraws(Launch& launch);
 void endObjectWork(Launch& launch);
 void beginMeshWork(Launch& launch);
 
+/// Behind all of them, for each draw: the vertex program that comes with the mesh function. Its
+/// values are `Zarn::meshDrawValue` and `Zarn::meshStateValue`, with 2 words each.
+void drawMesh(Launch& launch);
+
 /// The draw that runs the function, whose first value must be `Zarn::meshDrawValue` with 2 words.
 /// What an object function writes to buffers, the mesh functions of its draw can read.
 Zarn::MeshDrawRecord& meshDrawOf(const Launch& launch);

@@ -55,7 +55,7 @@ TLQSize pixelsOf(const PassTiles& tiles) { return {tiles.width, tiles.height, ti
 /// What a draw says of its vertices, itself or in memory.
 struct DrawnVertices {
     std::uint32_t count = 0, instances = 0;
-    std::uint64_t indices = 0;  ///< address of the first
+    DrawPlaces places = {};
     /// Where vertices and instances begin; none where the draw does not say it.
     std::optional<std::uint32_t> first = {}, firstInstance = {};
 };
@@ -79,7 +79,7 @@ bool runProgram(RecordCheck& record, const ProgramStart& program, TLQSize grid, 
                 const DrawnVertices& drawn = {}) {
     if (program.stateLoad == 0) return true;
     VertexLaunch launch(record);
-    launch.indices = drawn.indices;
+    launch.draw = drawn.places;
     launch.grid = grid;
     launch.threadsPerThreadgroup = {1, 1, 1};
     launch.tiles = tiles;
@@ -299,7 +299,7 @@ DrawnVertices VertexInterpreter::verticesOf(const StreamItem& item) const {
         numbers = launchMemory(_record, item.target(next), bytes, "the arguments of a draw");
     }
     const auto number = [&](std::size_t i) { return read<std::uint32_t>(numbers + 4 * i); };
-    DrawnVertices drawn{number(0), number(1), isIndexed ? item.target() : 0};
+    DrawnVertices drawn{number(0), number(1), {item.address, isIndexed ? item.target() : 0}};
     if (isInMemory || !isOfPatches) drawn.first = number(start);
     if (isInMemory || isOfPatches) drawn.firstInstance = number(start + 1);
     return drawn;

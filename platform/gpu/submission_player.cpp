@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "driver/hardware/mesh_draws.h"
 #include "platform/gpu/arena.h"
 #include "platform/gpu/compute_interpreter.h"
 #include "platform/gpu/event.h"
@@ -145,13 +146,22 @@ void runMachineLearning(const MachineLearningCommandRec& work) {
     waitForEvent(work.waitPort, work.waitValue, Event::noTimeout);
 }
 
-/// Object and mesh functions run in front of the pass, as kernels.
+/// Object and mesh functions run in front of the pass, as kernels. With each of the three commands
+/// runs a program of the driver, which counts itself in the state that the record names.
 void playGeometry(RecordCheck& check, const GeometryEmulationRec& geometry) {
+    std::uint32_t programs = 0;
     for (const auto& command : geometry.commands) {
         if (read<ZarnStreamHardwareCommandRec>(command).skip) continue;
         const auto body =
             read<ZarnComputeCommandRec>(command + sizeof(ZarnStreamHardwareCommandRec));
         playCompute(check, body);
+        ++programs;
+    }
+    const auto memory = arena().findResource(geometry.stateResource);
+    const auto end = geometry.stateOffset + sizeof(MeshPassState);
+    if (!memory || !memory->cpu || end > memory->size ||
+        read<MeshPassState>(memory->cpu + geometry.stateOffset).stage != programs) {
+        check.fault("the state of mesh draws is not where their record says");
     }
 }
 

@@ -1,4 +1,4 @@
-/// The launch of a vertex program. That of an indexed draw can look up which vertices are wanted.
+/// The launch of a vertex program, which can look up what it is drawn with.
 #pragma once
 
 #include <cstdint>
@@ -7,9 +7,14 @@
 
 namespace platform::gpu {
 
+struct DrawPlaces {
+    std::uint64_t words = 0;    ///< address of the draw itself
+    std::uint64_t indices = 0;  ///< of the first one; 0: the draw has none
+};
+
 struct VertexLaunch : Launch {
     using Launch::Launch;
-    std::uint64_t indices = 0;  ///< address of the first
+    DrawPlaces draw;
 };
 
 }  // namespace platform::gpu

@@ -5,6 +5,8 @@
 #include <bit>
 
 #include "driver/hardware/framebuffer_access.h"
+#include "driver/hardware/mesh_draws.h"
+#include "platform/gpu/mesh_kernels.h"
 #include "platform/tellan/reply_image.h"
 
 namespace platform {
@@ -132,11 +134,14 @@ void describeObject(const FunctionDescription& function, std::uint32_t threads, 
 /// While the function runs, what it writes lies in threadgroup memory.
 void describeMesh(const FunctionDescription& function, std::uint32_t threads, ReplyImage& image) {
     const auto& mesh = function.geometry;
-    image.metadata("__GPU_METADATA", "__passthrough")
-        .table(0)
-        .set(NeededField::registers, 4u)
-        .list(NeededField::loads);
-    image.symbol("corvic.main.aux.passthrough_vertex", image.addIdleCode());
+    static const auto& drawing = *new Ref<_TLQFunction>(make<_TLQFunction>(
+        FunctionDescription{.name = "draw a mesh",
+                            .type = TLQFunctionTypeVertex,
+                            .values = {{Zarn::meshDrawValue, 0, 2}, {Zarn::meshStateValue, 0, 2}},
+                            .runs = gpu::drawMesh}));
+    describeProgram(drawing->description,
+                    image.metadata("__GPU_METADATA", "__passthrough").table(0));
+    image.symbol("corvic.main.aux.passthrough_vertex", image.addProgram(drawing->standInNumber()));
     auto& table = image.metadata("__GPU_LD_MD").table(9);
     describeExtent(mesh.threads, table.table(0));
     table.set(1, mesh.maxVertices)
@@ -194,7 +199,7 @@ Ref<Data> describedProgramImage(const _TLQFunction& function, std::uint32_t thre
         loading.table(0)
             .append(LoadedField::visibleFunctions)
             .set(0, each->name())
-            .set(1, image.addIdleCode());
+            .set(1, image.addProgram());
         describeNeeds(each->description, image);
     }
     loading.table(2).set(2, std::uint64_t(description.writesColor ? 0xF : 0));

@@ -297,10 +297,14 @@ const ReplyImage::SectionName ReplyImage::commonSection{"__DATA", "__common"};
 ReplyImage::ReplyImage() : _code(idleCode.begin(), idleCode.end()) {}
 
 void ReplyImage::code(std::vector<std::uint8_t> bytes) { _code = std::move(bytes); }
-std::uint64_t ReplyImage::addIdleCode() {
+std::uint64_t ReplyImage::addProgram(std::uint32_t programNumber) {
     constexpr std::size_t programBytes = 64;
     const auto start = (_code.size() + programBytes - 1) / programBytes * programBytes;
     _code.resize(start + programBytes);
+    if (programNumber != 0) {
+        const gpu::StandInMark mark{.number = programNumber};
+        std::memcpy(&_code[start], &mark, sizeof mark);
+    }
     return start;
 }
 void ReplyImage::standIn(std::uint32_t programNumber, std::uint32_t keyState) {

@@ -78,8 +78,8 @@ public:
 
     /// The bytes of "__TEXT"; at first, those of a program that does nothing.
     void code(std::vector<std::uint8_t> bytes);
-    /// A second program behind the first, which nobody stands in for. Answers where it begins.
-    std::uint64_t addIdleCode();
+    /// A second program behind the first; 0: nobody stands in for it. Answers where it begins.
+    std::uint64_t addProgram(std::uint32_t programNumber = 0);
     /// The number of the closure that plays that program on the CPU.
     void standIn(std::uint32_t programNumber, std::uint32_t keyState = 0);
     void section(SectionName name, std::vector<std::uint8_t> bytes);
