@@ -264,7 +264,7 @@ TEST_F(PlayedPasses, ProgramsFindWhatTheyAreTold) {
         encoder.setProvokingVertexMode(1);
         draw();
     });
-    constexpr float all = 0xFFFFFFFF;
+    constexpr auto all = float(0xFFFFFFFF);
     EXPECT_EQ(told, (std::vector<std::vector<float>>{{1, 2, 3, 4, 1, all, 0, 0},
                                                      {1, 2, 3, 4, 1, all, 5, 0},
                                                      {1, 2, 3, 4, 1, all, 5, 1},
