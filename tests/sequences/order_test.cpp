@@ -9,6 +9,7 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <functional>
 #include <optional>
 #include <random>
 #include <sstream>
@@ -478,7 +479,8 @@ Pass OrderedApplication::anyPass() {
     }
     // No vertices wait for pixels of the same pass, unless a barrier splits it.
     if (pass.kind == Pass::parallel) {
-        std::ranges::stable_partition(pass.work, &Work::isBeforePixels);
+        std::stable_partition(pass.work.begin(), pass.work.end(),
+                              std::mem_fn(&Work::isBeforePixels));
     }
     return pass;
 }
