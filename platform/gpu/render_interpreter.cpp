@@ -111,19 +111,11 @@ void runOnTiles(RecordCheck& record, const Zarn3DCommandCommonRec& pass,
 // ---- The first half
 
 /// Whether a rasterizer that is set up for such objects gets them from these primitives.
-bool isExpected(std::uint64_t primitive, std::uint64_t object) {
-    enum Objects : std::uint64_t {
-        triangles = 0,
-        lines = 1,
-        smallPoints = 2,
-        points = 4,
-        triangleLines = 5,
-        trianglePoints = 6,
-        rectangles = 7
-    };
+bool isExpected(std::uint64_t primitive, RasterObject object) {
+    using enum RasterObject;
     switch (primitive) {
         case 0:  // points
-            return object == smallPoints || object == points;
+            return object == points || object == smallPoints;
         case 1:  // lines
         case 3:  // strips of them
             return object == lines;
@@ -317,7 +309,7 @@ void VertexInterpreter::draw(const StreamItem& item) {
     const bool isSeen = !_body.rendering.common.skip && !_discardsOutputs && !_discardsPrimitives;
     if (!isSeen || drawn.count == 0 || drawn.instances == 0) return;
     if (!isExpected(item.as<DrawWord>().get<DrawWord::Primitive>(),
-                    _face.get<FaceControl::ObjectType>())) {
+                    RasterObject(_face.get<FaceControl::ObjectType>()))) {
         _record.fault(item.address, "the rasterizer expects other primitives");
     }
     checkDepthBias();
