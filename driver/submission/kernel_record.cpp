@@ -135,8 +135,9 @@ void KernelRecord::followOthers(bool isLast) {
     if (!_shared) _shared = _context.resourceOf(poolRecords);
     const auto& updates = _context.fences.updates;
     const bool updatesFences = isLast && updates[0].count() + updates[1].count() != 0;
-    GantrelResourceListAddResource(_context.storage.resourceList, _shared->_res,
-                                   updatesFences ? resourceUsageReadWrite : resourceUsageRead);
+    GantrelResourceListAddResource(
+        _context.storage.resourceList, _shared->_res,
+        updatesFences ? resourceUsagePassReadWrite : resourceUsagePassRead);
 }
 
 void KernelRecord::endCommand(const std::string& label, bool isLast) {
