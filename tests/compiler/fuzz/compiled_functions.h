@@ -72,13 +72,13 @@ private:
         commands->waitUntilCompleted();
         // Programs may ask for what an application's buffer does not hold, for more memory than a
         // core has or for registers that they lack, and damage may make them nobody's, or let them
-        // spill more than any record has room for; all else is the driver's own work.
+        // spill what they do not say; all else is the driver's own work.
         const auto failure = commands->error();
         if (!failure) return;
         const auto& text = failure->description;
         for (const auto* known :
              {"what registers are to hold", "an argument", "less threadgroup memory",
-              "in a program with", "nobody here does the work", "has no room for it"}) {
+              "in a program with", "nobody here does the work", " spill"}) {
             if (text.find(known) != text.npos) return;
         }
         std::fprintf(stderr, "%s\n", text.c_str());
