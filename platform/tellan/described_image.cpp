@@ -6,6 +6,7 @@
 
 #include "driver/hardware/framebuffer_access.h"
 #include "driver/hardware/mesh_draws.h"
+#include "driver/hardware/program_fields.h"
 #include "platform/gpu/mesh_kernels.h"
 #include "platform/tellan/reply_image.h"
 
@@ -16,32 +17,7 @@ namespace platform {
 namespace {
 
 using Table = ReplyImage::Table;
-
-/// Of the table that says what a program or a function needs.
-struct NeededField {
-    enum : unsigned {
-        registers = 0,
-        uniformRegisters = 1,
-        loads = 2,
-        bufferBytes = 3,  // sizes of the areas of the argument block, and what stands in them
-        buffers = 4,
-        textureBytes = 5,
-        textures = 6,
-        samplerBytes = 7,
-        samplers = 8,
-        valueBytes = 9,
-        values = 10,
-        constants = 13,
-        spillBytes = 14,
-        storesTextures = 17,
-        groupSpillBytes = 31,  // of what the threads of a SIMD group have in common
-        isCalledByPointer = 34,
-    };
-};
-/// Of the table that says how to load it.
-struct LoadedField {
-    enum : unsigned { entryOffset = 6, name = 7, hash = 38, visibleFunctions = 40 };
-};
+using Zarn::LoadField, Zarn::ProgramField;
 
 std::uint32_t count(const auto& list) { return std::uint32_t(list.size()); }
 
@@ -64,11 +40,15 @@ enum LoadKind : std::uint8_t { loadWords = 0, loadTextures = 1, loadSamplers = 2
 /// What is fetched into registers before the code starts.
 void load(Table& program, LoadKind kind, std::uint32_t size, std::uint32_t firstRegister = 0) {
     if (size == 0) return;
-    program.append(NeededField::loads).set(0, kind).set(2, size).set(3, firstRegister).set(4, 0u);
+    program.append(ProgramField::loadOperations)
+        .set(0, kind)
+        .set(2, size)
+        .set(3, firstRegister)
+        .set(4, 0u);
 }
 
 void describeProgram(const FunctionDescription& function, Table& program) {
-    using Field = NeededField;
+    using Field = ProgramField;
     const auto buffers = count(function.buffers), samplers = count(function.samplers);
     const auto read = count(function.textures), textures = read + count(function.writtenTextures);
     std::uint32_t words = 0;
@@ -78,11 +58,11 @@ void describeProgram(const FunctionDescription& function, Table& program) {
         words += value.words;
     }
 
-    program.set(Field::registers, function.registers)
+    program.set(Field::temporaries, function.registers)
         .set(Field::uniformRegisters, 2 * buffers + words)
         .set(Field::spillBytes, function.spillBytes)
-        .set(Field::groupSpillBytes, function.spillBytes);
-    program.list(Field::loads);
+        .set(Field::invariantSpillBytes, function.spillBytes);
+    program.list(Field::loadOperations);
     load(program, loadBuffers, 2 * buffers);
     load(program, loadWords, words, 2 * buffers);
     load(program, loadTextures, textures);
@@ -167,10 +147,10 @@ void describeNeeds(const FunctionDescription& function, ReplyImage& image) {
     const bool isCalledByPointer = function.type == TLQFunctionTypeVisible;
     const bool writesTextures = !function.writtenTextures.empty();
     metadata.table(0)
-        .set(NeededField::registers, function.registers)
-        .set(NeededField::spillBytes, function.spillBytes)
-        .set(NeededField::storesTextures, writesTextures)
-        .set(NeededField::isCalledByPointer, isCalledByPointer);
+        .set(ProgramField::temporaries, function.registers)
+        .set(ProgramField::spillBytes, function.spillBytes)
+        .set(ProgramField::storesTextures, writesTextures)
+        .set(ProgramField::countsForBinary, isCalledByPointer);
     metadata.table(4).set(0, function.registers).set(1, function.spillBytes).set(4, writesTextures);
 }
 
@@ -192,12 +172,12 @@ Ref<Data> describedProgramImage(const _TLQFunction& function, std::uint32_t thre
 
     auto& loading = image.metadata("__GPU_LD_MD");
     loading.table(0)
-        .set(LoadedField::entryOffset, std::uint32_t(ReplyImage::entryOffset))
-        .set(LoadedField::name, description.name)
-        .set(LoadedField::hash, hexText(function.bitCodeHash()));
+        .set(LoadField::entryOffset, std::uint32_t(ReplyImage::entryOffset))
+        .set(LoadField::functionName, description.name)
+        .set(LoadField::requestHash, hexText(function.bitCodeHash()));
     for (const auto& each : callable) {
         loading.table(0)
-            .append(LoadedField::visibleFunctions)
+            .append(LoadField::visibleFunctions)
             .set(0, each->name())
             .set(1, image.addProgram());
         describeNeeds(each->description, image);
@@ -223,11 +203,11 @@ Ref<Data> describedLibraryImage(const std::vector<Ref<_TLQFunction>>& functions)
         std::vector<std::uint8_t>(ReplyImage::entryOffset + distance * functions.size() + 1));
     image.metadata("__GPU_METADATA")
         .table(0)
-        .set(NeededField::registers, 0u)
-        .list(NeededField::loads);
+        .set(ProgramField::temporaries, 0u)
+        .list(ProgramField::loadOperations);
     image.metadata("__GPU_LD_MD")
         .table(0)
-        .set(LoadedField::entryOffset, std::uint32_t(ReplyImage::entryOffset));
+        .set(LoadField::entryOffset, std::uint32_t(ReplyImage::entryOffset));
 
     auto place = ReplyImage::entryOffset;
     for (const auto& function : functions) {
