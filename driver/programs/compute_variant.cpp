@@ -120,6 +120,8 @@ ComputeProgramVariant::ComputeProgramVariant(KernelParts& parts, std::uint32_t o
       _buffersOfTextureStores(parts.program->bindings.linkedBuffers) {
     const auto& program = *parts.program;
     branchToContextSwitch();
+    // The whole dispatch leads there, whether the program has that argument itself or not.
+    if (readsWholeDispatch()) arguments.used.buffers.add(ComputeSlot::stageInRegion);
     const auto needs = program.tables.root.table(3);
     const auto memory = 4 * needs.u32(2) + outputBytes;
     threadgroupMemory = roundUp(memory, 16);

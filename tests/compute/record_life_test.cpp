@@ -71,6 +71,30 @@ TEST_F(RecordLife, UnboundSlotsAreReadable) {
     EXPECT_EQ(seen, (std::vector<std::uint32_t>{0, 0}));
 }
 
+/// The region of the stage input is written once for an encoder, which has many records.
+TEST_F(RecordLife, LaterRecordsFindTheWholeDispatch) {
+    constexpr std::uint32_t whole = 67;
+    std::vector<std::uint32_t> widths;
+    const auto curious =
+        kernel({.name = "curious", .buffers = {whole}, .runs = [&](platform::gpu::Launch& launch) {
+                    const auto region = launch.buffer<const std::uint64_t>(whole)[3];
+                    widths.push_back(launch.at<const std::uint32_t>(region)[3]);
+                }});
+    const auto other = kernel({.name = "blur", .runs = [](platform::gpu::Launch&) {}});
+    const auto encoder = this->encoder();
+    encoder->setStageInRegion({{}, {7, 1, 1}});
+    for (int i = 0; i < 2; ++i) {
+        encoder->setComputePipelineState(curious.get());
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        encoder->setComputePipelineState(other.get());
+        for (int j = 0; j < 3000; ++j) encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+        encoder->insertSplit();  // the next record has a block of memory of its own by now
+    }
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(widths, (std::vector<std::uint32_t>{7, 7}));
+}
+
 /// The kernel orders records by what they write and read. One pass can take several that share
 /// nothing else, not even the memory of their control streams.
 TEST_F(RecordLife, PartsOfAPassStayInOrder) {
