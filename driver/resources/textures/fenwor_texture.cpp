@@ -475,7 +475,7 @@ std::uint64_t ZarnFenworFamilyTexture::compressionFootprint() const {
 }
 
 std::uint64_t ZarnFenworFamilyTexture::colorSpaceConversionMatrix() const {
-    return Zarn::colorSpaceMatrixOf(_impl->params.colorSpaceConversion);
+    return Zarn::colorSpaceMatrixOf(_impl->colorSpaceConversion);
 }
 
 std::uint64_t ZarnFenworFamilyTexture::tailSize() const { return _impl->tailSize(true, false); }
