@@ -4,11 +4,6 @@
 
 namespace {
 
-bool isPipeline(const _TLQAllocation& allocation) {
-    return allocation._allocationType == TLQAllocationTypeRenderPipelineState ||
-           allocation._allocationType == TLQAllocationTypeComputePipelineState;
-}
-
 bool hasMemory(const GantrelTellanResource& resource) {
     return resource._res.lengthWord.get<GantrelResourceLength::Kind>() !=
                GantrelResourceKindTexture ||
@@ -25,7 +20,7 @@ bool ZarnFenworFamilyResidencySet::_commitAddedAllocations(_TLQAllocation* const
     addedIDs.reserve(addedCount);
     for (auto* allocation : std::span(added, addedCount)) {
         allocation->enumResources([&](GantrelTellanResource& resource) {
-            if (isPipeline(*allocation) ? addsFirstUse(resource) : hasMemory(resource)) {
+            if (hasMemory(resource) && addsFirstUse(resource)) {
                 addedIDs.push_back(resource.resourceID());
             }
         });
@@ -34,7 +29,7 @@ bool ZarnFenworFamilyResidencySet::_commitAddedAllocations(_TLQAllocation* const
     removedIDs.reserve(removedCount);
     for (auto* allocation : std::span(removed, removedCount)) {
         allocation->enumResources([&](GantrelTellanResource& resource) {
-            if (isPipeline(*allocation) ? removesLastUse(resource) : hasMemory(resource)) {
+            if (hasMemory(resource) && removesLastUse(resource)) {
                 removedIDs.push_back(resource._res.globalID);
             }
         });

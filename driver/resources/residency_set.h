@@ -14,7 +14,8 @@ public:
                                  std::uint64_t removedCount) override;
 
 private:
-    /// How many pipelines of the set use a resource: they share code.
+    /// How many members of the set use a resource: pipelines share code, and textures of a sparse
+    /// heap its pages.
     using SubResourceRefCountMap = std::unordered_map<GantrelTellanResource*, std::uint32_t>;
 
     bool addsFirstUse(GantrelTellanResource& resource);
