@@ -144,7 +144,8 @@ HardwareResourcePools setupHWResourcePools(ZarnFenworFamilyDevice& device) {
 
 Ref<ZarnBuffer> DeviceInternalBuffer::getBufferInfo(std::uint64_t size) {
     std::lock_guard lock(_lock);
-    if (_capacity < size) {
+    if (!_buffer) _buffer = _dropped.lock();
+    if (!_buffer || _capacity < size) {
         auto buffer = platform::make<ZarnBuffer>();
         if (!buffer->initPassBufferWithDevice(&_device, size)) return nullptr;
         _buffer = std::move(buffer);
@@ -156,8 +157,9 @@ Ref<ZarnBuffer> DeviceInternalBuffer::getBufferInfo(std::uint64_t size) {
 void DeviceInternalBuffer::drop() {
     Ref<ZarnBuffer> dropped;  // released after the lock
     std::lock_guard lock(_lock);
+    if (!_buffer) return;
     dropped = std::move(_buffer);
-    _capacity = 0;
+    _dropped = dropped;
 }
 
 /// That of a queue that is gone, with all its work, serves the next one.

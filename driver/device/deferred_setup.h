@@ -36,12 +36,14 @@ public:
     /// The buffer, with at least `size` bytes; none without memory. Whoever uses it keeps it: the
     /// next one may get another.
     Ref<ZarnBuffer> getBufferInfo(std::uint64_t size);
+    /// As long as somebody keeps the buffer, the next one gets it again.
     void drop();
 
 private:
     ZarnFenworFamilyDevice& _device;
     platform::Mutex _lock;
     Ref<ZarnBuffer> _buffer;
+    WeakRef<ZarnBuffer> _dropped;
     std::uint64_t _capacity = 0;
 };
 

@@ -328,9 +328,12 @@ void Framebuffer::spillTileMemory(Device& device) {
     _spilled.bytesPerTile =
         tilePixels * config.compilerConfig.colorSampleCount * layout.spillBytesPerSample;
     if (_spilled.bytesPerTile == 0) return;
-    constexpr std::uint32_t slack = 16;
+    // Encoders may share this pass, and have to get the same buffer: the first one is large enough
+    // for every pass, so that none in between has it replaced.
+    constexpr std::uint64_t mostOfACore = 131072, slack = 16;
+    const auto needed = std::uint64_t(_spilled.tilesPerBlock) * _spilled.bytesPerTile;
     _spilledBuffer = device.deferred->framebufferBuffer.getBufferInfo(
-        std::uint64_t(_spilled.tilesPerBlock) * _spilled.bytesPerTile * device.coreCount + slack);
+        std::max(needed, mostOfACore) * device.coreCount + slack);
     if (_spilledBuffer) _spilled.address = _spilledBuffer->gpuAddress();
 }
 

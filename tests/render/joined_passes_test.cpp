@@ -10,6 +10,7 @@
 #include "driver/hardware/depth_stencil_buffer_words.h"
 #include "driver/render/rasterization_rate_map.h"
 #include "driver/render/render_encoder.h"
+#include "driver/render/render_encoder_next.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gpu/pass_tiles.h"
@@ -866,6 +867,34 @@ TEST_F(SuspendedPasses, NeedAllTheirPartsInOrder) {
     commit({first, second});
     EXPECT_EQ(reports.reports().back(), "commit: A render pass is resumed with other attachments");
     EXPECT_TRUE(first->error() && second->error());
+}
+
+/// Targets for which tiles have no room lie in memory of the device, which replaces it when another
+/// pass needs more, or when all memory is short.
+TEST_F(SuspendedPasses, SpillIntoTheSameMemory) {
+    const auto passOf = [&](int targets) {
+        auto made = platform::make<TLQRenderPassDescriptor>();
+        for (int i = 0; i < targets; ++i) {
+            made->colorAttachments[i].texture = image(0, TLQPixelFormatRGBA32F);
+            made->colorAttachments[i].storeAction = TLQStoreActionStore;
+        }
+        return made;
+    };
+    const auto shared = passOf(5), larger = passOf(8);
+    const auto commands = begun();
+    const auto spilled = [&](std::uint64_t options) {
+        const auto encoder = platform::cast<ZarnFenworFamilyRenderContext_tlqnext>(
+            commands->renderCommandEncoderWithDescriptor(shared.get(), options));
+        const auto address = encoder->impl().fragment.driver.spilledTiles.address;
+        encoder->endEncoding();
+        return address;
+    };
+    const auto address = spilled(begins);
+    EXPECT_NE(address, 0u);
+    begun()->renderCommandEncoderWithDescriptor(larger.get(), 0)->endEncoding();
+    EXPECT_EQ(spilled(goesOn), address);
+    platform::postMemoryPressure(platform::pressure::critical);
+    EXPECT_EQ(spilled(ends), address);
 }
 
 /// What lies in the tiles alone cannot wait for other work.
