@@ -115,6 +115,7 @@ public:
 
     /// Holds what has no room in tiles; most passes have none.
     ZarnBuffer* spilledBuffer() const { return _spilledBuffer.get(); }
+    bool lacksMemory() const { return _spilled.bytesPerTile != 0 && !_spilledBuffer; }
     void updateResourceGroupUsage(ResourceGroupUsage& usage) const;
     void addAPIResources(TLQResourceList* list) const;
     /// `mask`: of `ResourceMask`.

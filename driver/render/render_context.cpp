@@ -143,6 +143,7 @@ void RenderContext::beginRenderPass() {
     state.sendAll();
 
     reserveMemory(common, *open.body);
+    if (framebuffer.lacksMemory()) common.buffers.lose();
     loader.setupRenderCommand({*_backgroundObjects.whole, *_backgroundObjects.split,
                                *_endsOfTile.whole, *_endsOfTile.split},
                               piece().isFirst, open.fragmentSpill);
@@ -471,7 +472,7 @@ void RenderContext::copySampledDepth() {
     // Only in the classic API do programs get textures that the pass knows.
     const auto copy = common.device.deferred->depthBounceBuffers.getBufferInfo(
         *common.commandBuffer.commandBuffer->commandQueue(), depthCopyBytes(framebuffer.config));
-    if (!copy) return;
+    if (!copy) return common.buffers.lose();
     _soFar.depth = {copy, DepthReadWriteWAState::storesCopy};
     useDepthCopy();
 }

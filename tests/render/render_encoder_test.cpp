@@ -7,6 +7,7 @@
 
 #include "driver/compiler/render_pipeline.h"
 #include "driver/render/render_encoder_next.h"
+#include "platform/gpu/arena.h"
 #include "platform/gpu/read.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
@@ -39,6 +40,21 @@ protected:
         descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
         auto made = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
         EXPECT_TRUE(made) << failure();
+        return made;
+    }
+    /// Samples have no room for the last targets in their tile.
+    Ref<TLQRenderPassDescriptor> spillingPass(int targets) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = TLQPixelFormatRGBA32F;
+        descriptor->width = descriptor->height = 32;
+        descriptor->usage = TLQTextureUsageRenderTarget;
+        auto made = platform::make<TLQRenderPassDescriptor>();
+        for (int i = 0; i < targets; ++i) {
+            auto& target = made->colorAttachments[i];
+            target.texture = device->newTextureWithDescriptor(descriptor.get());
+            target.loadAction = TLQLoadActionLoad;
+            target.storeAction = TLQStoreActionStore;
+        }
         return made;
     }
     Ref<ZarnFenworFamilyRenderContext> encoder() {
@@ -209,32 +225,39 @@ TEST_F(RenderEncoders, CountForBarriersWithoutADraw) {
     }
 }
 
-/// Passes share the memory for what has no room in tiles. One that needs more gets another, and
-/// the one before is still needed.
+/// Passes share the memory for what has no room in tiles. It goes when all memory is short, but not
+/// from those who still need it.
 TEST_F(RenderEncoders, KeepMemoryThatTheySpillTo) {
-    const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = TLQPixelFormatRGBA32F;
-    descriptor->width = descriptor->height = 32;
-    descriptor->usage = TLQTextureUsageRenderTarget;
     const auto commands = queue->commandBufferWithUnretainedReferences();
     platform::WeakRef<ZarnBuffer> first;
-    for (const std::size_t count : {5, 8}) {
-        const auto large = platform::make<TLQRenderPassDescriptor>();
-        for (std::size_t i = 0; i < count; ++i) {
-            auto& target = large->colorAttachments[i];
-            target.texture = device->newTextureWithDescriptor(descriptor.get());
-            target.loadAction = TLQLoadActionLoad;
-            target.storeAction = TLQStoreActionStore;
-        }
+    for (const int targets : {5, 8}) {
         const auto encoder = platform::cast<ZarnFenworFamilyRenderContext>(
-            commands->renderCommandEncoderWithDescriptor(large.get()));
+            commands->renderCommandEncoderWithDescriptor(spillingPass(targets).get()));
         auto* const spilled = encoder->impl().framebuffer.spilledBuffer();
-        if (count == 5) first = spilled;
-        EXPECT_EQ(first.lock().get() == spilled, count == 5);
+        if (targets == 5) first = spilled;
+        EXPECT_TRUE(first.watches(spilled));
         encoder->endEncoding();
         commands->commitEncoder();
+        platform::postMemoryPressure(platform::pressure::critical);
     }
     EXPECT_FALSE(first.expired());
+}
+
+TEST_F(RenderEncoders, FailWithoutMemoryToSpillTo) {
+    encoder()->endEncoding();  // has all other memory that a pass needs
+    const auto spilling = spillingPass(5);
+    auto& memory = platform::gpu::arena();
+    std::vector<platform::gpu::Allocation> taken;
+    for (std::uint64_t size = 1ull << 42; size >= 1 << 20; size /= 2) {
+        while (const auto more = memory.allocate(size, platform::gpu::Zone::general)) {
+            taken.push_back(more);
+        }
+    }
+    buffer->renderCommandEncoderWithDescriptor(spilling.get())->endEncoding();
+    for (const auto& allocation : taken) memory.free(allocation);
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_TRUE(buffer->error());
 }
 
 /// A later draw reads it, so no other buffer may come to its address before.
