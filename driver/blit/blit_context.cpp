@@ -381,19 +381,23 @@ public:
     template <class Visit>
     void each(Visit&& visit) const {
         const Planes planes(_destination.impl(), _source.impl());
-        const bool backwards = std::pair(_destination.slice, _destination.level) >
-                               std::pair(_source.slice, _source.level);
         const auto count = _slices * _levels;
         for (std::uint32_t plane = 0; plane < planes.count; ++plane) {
+            const auto to = plane + planes.destination, from = plane + planes.source;
+            const bool backwards = inTexture(_destination, to) > inTexture(_source, from);
             for (std::uint32_t i = 0; i < count; ++i) {
                 const auto number = backwards ? count - 1 - i : i;
-                visit(at(_destination, number, plane + planes.destination),
-                      at(_source, number, plane + planes.source));
+                visit(at(_destination, number, to), at(_source, number, from));
             }
         }
     }
 
 private:
+    /// Slice and level in an order that all views of a texture share, whichever they begin with.
+    static std::pair<std::uint64_t, std::uint32_t> inTexture(const BlitTexturePlace& place,
+                                                             std::uint32_t plane) {
+        return {place.impl().getGPUVirtualAddress(place.slice, 0, 0, plane), place.layoutLevel()};
+    }
     BlitTexturePlace at(const BlitTexturePlace& first, std::uint32_t number,
                         std::uint32_t plane) const {
         return {first.texture,

@@ -251,6 +251,52 @@ TEST_P(Blits, LayersMoveAlone) {
     EXPECT_EQ(contentOf(memory), expected);
 }
 
+/// Views count slices and levels from their own first, and still show the same memory.
+TEST_P(Blits, LevelsMoveThroughViews) {
+    constexpr std::uint64_t side = 128, places = 4;
+    const auto heapDescriptor = platform::make<TLQHeapDescriptor>();
+    heapDescriptor->size = 1 << 20;
+    heapDescriptor->type = TLQHeapTypeSparse;
+    heapDescriptor->sparsePageSize = TLQSparsePageSize16;
+    const auto heap = device->newHeapWithDescriptor(heapDescriptor.get());
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType2DArray;
+    descriptor->pixelFormat = TLQPixelFormatR8;
+    descriptor->width = descriptor->height = side;
+    descriptor->arrayLength = descriptor->mipmapLevelCount = places;
+    const auto texture = heap->newTextureWithDescriptor(descriptor.get());
+    ASSERT_TRUE(texture);
+    const TLQRange all{0, places}, last{2, 2};
+    for (const bool areSlices : {true, false}) {
+        const auto view =
+            texture->newTextureViewWithPixelFormat(TLQPixelFormatR8, TLQTextureType2DArray,
+                                                   areSlices ? all : last, areSlices ? last : all);
+        ASSERT_TRUE(view);
+        const auto level = [=](std::uint64_t place) { return areSlices ? 0 : place; };
+        const auto slice = [=](std::uint64_t place) { return areSlices ? place : 0; };
+        const auto move = [&](GantrelTellanTexture& source, std::uint64_t from,
+                              GantrelTellanTexture& destination, std::uint64_t to) {
+            for (std::uint64_t i = 0; i < places; ++i) {
+                const auto width = side >> level(i);
+                const Bytes texels(width * width, std::uint8_t(i));
+                texture->replaceRegion({{}, {width, width, 1}}, level(i), slice(i), texels.data(),
+                                       width, 0);
+            }
+            run([&](auto& encoder) {
+                encoder.copyFromTexture(&source, slice(from), level(from), &destination, slice(to),
+                                        level(to), areSlices ? 2 : 1, areSlices ? 1 : 2);
+            });
+            Bytes found(places);
+            for (std::uint64_t i = 0; i < places; ++i) {
+                texture->getBytes(&found[i], 1, 0, {{}, {1, 1, 1}}, level(i), slice(i));
+            }
+            return found;
+        };
+        EXPECT_EQ(move(*texture, 1, *view, 0), (Bytes{0, 1, 1, 2})) << areSlices;
+        EXPECT_EQ(move(*view, 0, *texture, 1), (Bytes{0, 2, 3, 3})) << areSlices;
+    }
+}
+
 TEST_P(Blits, PicturesScrollInPlace) {
     constexpr std::uint32_t width = 20, height = 150, row = 4 * width;
     auto descriptor = platform::make<TLQTextureDescriptor>();
