@@ -19,6 +19,9 @@ struct BlitBuffer {
 
 /// Whether copies can carry texels from one to the other unchanged, in all planes that both have.
 bool haveEqualTexels(const Texture& destination, const Texture& source);
+/// Of several samples, kernels write only small ones, which look like a single larger sample. They
+/// clear whole macroblocks, too.
+bool canFillWithKernels(const BlitTexturePlace& destination, const TLQSize& size);
 
 class BlitContext {
 public:

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <type_traits>
 
 #include "driver/blit/tensor_copy.h"
 #include "driver/blit/uber_blit.h"
@@ -300,7 +301,10 @@ void BlitOperations<Encoder>::fillTexture(GantrelTellanTexture* texture, std::ui
     const auto place = regionOf(texture, slice, level, region.origin, region.size);
     if (!place) return;
     if (!bytes || length == 0) return this->fail(__func__, "There is no texel to fill with");
-    BlitContext(commandsFor(texture))
+    // Version 4 does not interrupt its pass without need.
+    const bool staysInPass =
+        std::is_same_v<Encoder, ComputeEncoderNext> && canFillWithKernels(*place, region.size);
+    BlitContext(commandsFor(staysInPass ? nullptr : texture))
         .fillTexture(*place, region.size,
                      {static_cast<const std::uint8_t*>(bytes), std::size_t(length)});
 }

@@ -1,5 +1,6 @@
 // Fills of textures, whole macroblocks at once where they are compressed, and mipmaps.
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "driver/blit/blit_context.h"
@@ -32,7 +33,46 @@ MacroblockArea macroblocksInside(const BlitTexturePlace& place, const TLQSize& s
     return area;
 }
 
+/// Whole macroblocks are cleared, and what they leave of the region is filled texel by texel.
+struct TextureFill {
+    TextureFill(const BlitTexturePlace& place, const TLQSize& size);
+
+    BlitFormat format;  ///< of the texels
+    MacroblockArea cleared;
+    std::array<BlitRegion, 4> filled{};
+};
+
+TextureFill::TextureFill(const BlitTexturePlace& place, const TLQSize& size)
+    : cleared(macroblocksInside(place, size)) {
+    const auto& texture = place.impl();
+    const bool wide = texture.params.sampleCount == 2 && texture.format.bytesPerElement() == 16;
+    format = formatOf(place, aliasOf(place, BlitFormatAliasType::size), wide);
+    const auto region = regionOf(texture, size);
+    const auto [x, y] = elementsAt(place);
+    if (!cleared.any()) {
+        filled[0] = {region.width, region.height, x, y};
+        return;
+    }
+    const auto block = texture.getMacroblockDimensions();
+    const auto left = cleared.firstColumn * block.width, top = cleared.firstRow * block.height;
+    const auto right = std::min(left + cleared.columns * block.width, x + region.width);
+    const auto bottom = std::min(top + cleared.rows * block.height, y + region.height);
+    filled = {{{region.width, top - y, x, y},
+               {region.width, y + region.height - bottom, x, bottom},
+               {left - x, bottom - top, x, top},
+               {x + region.width - right, bottom - top, right, top}}};
+}
+
+bool isEmpty(const BlitRegion& region) { return region.width == 0 || region.height == 0; }
+
 }  // namespace
+
+bool canFillWithKernels(const BlitTexturePlace& destination, const TLQSize& size) {
+    const auto& texture = destination.impl();
+    if (texture.params.sampleCount == 1) return true;
+    const TextureFill fill(destination, sizeInside(texture, size));
+    return fill.format.samples == 1 || std::ranges::all_of(fill.filled, isEmpty);
+}
 
 void BlitContext::fillTexture(const BlitTexturePlace& destination, TLQSize size,
                               std::span<const std::uint8_t> texel) {
@@ -49,43 +89,27 @@ void BlitContext::fillTexture(const BlitTexturePlace& destination, TLQSize size,
         return _commands.fillBuffer(destination.memory() + destination.origin.x * elementBytes,
                                     size.width * elementBytes, repeated(elementBytes));
     }
-    const bool wide = texture.params.sampleCount == 2 && texture.format.bytesPerElement() == 16;
-    const auto format =
-        formatOf(destination, aliasOf(destination, BlitFormatAliasType::size), wide);
-    const auto view = viewOf(destination, format);
+    const TextureFill fill(destination, size);
+    const auto view = viewOf(destination, fill.format);
     const auto whole = repeated(view.format.bytesPerElement());
-    const auto fill = [&](std::uint32_t x, std::uint32_t y, std::uint32_t width,
-                          std::uint32_t height) {
-        if (width == 0 || height == 0) return;
+    for (const auto& region : fill.filled) {
+        if (isEmpty(region)) continue;
         for (std::uint64_t i = 0; i < size.depth; ++i) {
             _commands.blit({.destination = {&destination.texture, &view,
                                             std::uint32_t(destination.origin.z + i)},
-                            .region = {width, height, x, y},
-                            .format = format,
+                            .region = region,
+                            .format = fill.format,
                             .texel = whole,
-                            .samples = format.samples});
+                            .samples = fill.format.samples});
         }
-    };
-    const auto region = regionOf(texture, size);
-    const auto [x, y] = elementsAt(destination);
-    const auto area = macroblocksInside(destination, size);
-    if (!area.any()) return fill(x, y, region.width, region.height);
-
-    // Around the whole macroblocks, texel by texel.
-    const auto block = texture.getMacroblockDimensions();
-    const auto left = area.firstColumn * block.width, top = area.firstRow * block.height;
-    const auto right = std::min(left + area.columns * block.width, x + region.width);
-    const auto bottom = std::min(top + area.rows * block.height, y + region.height);
-    fill(x, y, region.width, top - y);
-    fill(x, bottom, region.width, y + region.height - bottom);
-    fill(x, top, left - x, bottom - top);
-    fill(right, top, x + region.width - right, bottom - top);
+    }
+    if (!fill.cleared.any()) return;
     const auto level = destination.layoutLevel();
-    const auto clear = setupFastClearArguments(texture, level, 0, area, whole);
+    const auto clear = setupFastClearArguments(texture, level, 0, fill.cleared, whole);
     for (std::uint64_t i = 0; i < size.depth; ++i) {
         const auto depthSlice = std::uint32_t(destination.origin.z + i);
         const auto headers = metadataRange(texture, destination.inLayout(depthSlice));
-        _commands.clearMacroblocks(clear, area, destination.memory(i),
+        _commands.clearMacroblocks(clear, fill.cleared, destination.memory(i),
                                    {&destination.texture, headers.start});
     }
 }

@@ -1125,6 +1125,37 @@ TEST_F(BlitKernels, GoOnBehindMultisampledTextures) {
     EXPECT_EQ(contentOf(to), contentOf(from));
 }
 
+/// Where kernels can write what is to be filled, the compute pass goes on.
+TEST_F(BlitEncoders, FillSamplesInsideThePass) {
+    struct {
+        std::uint64_t format, usage, width;
+        std::size_t records;
+    } const cases[] = {
+        {TLQPixelFormatRGBA8, TLQTextureUsageShaderRead, 64, 1},    // whole macroblocks
+        {TLQPixelFormatRGBA8, TLQTextureUsageShaderRead, 5, 3},     // and parts of them
+        {TLQPixelFormatRGBA8, TLQTextureUsageShaderWrite, 5, 1},    // samples that look like one
+        {TLQPixelFormatRGBA32F, TLQTextureUsageShaderWrite, 5, 3},  // and some that do not
+    };
+    for (const auto& [format, usage, width, records] : cases) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->textureType = TLQTextureType2DMultisample;
+        descriptor->pixelFormat = format;
+        descriptor->width = descriptor->height = 64;
+        descriptor->sampleCount = 4;
+        descriptor->usage = usage;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        const auto allocator = device->newCommandAllocator();
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(allocator.get());
+        const auto encoder = commands->computeCommandEncoder();
+        encoder->fillTexture(texture.get(), 0, 0, {{}, {width, 64, 1}}, "texel", 4);
+        encoder->endEncoding();
+        EXPECT_EQ(commands->commandBufferStorage()->segments.size(), records)
+            << format << ' ' << usage << ' ' << width;
+        commands->endCommandBuffer();
+    }
+}
+
 /// Its texels are as large as others, but programs have to know what is in them.
 TEST(CompressedBlits, NameTheFormatOfPackedDepth) {
     ::setenv("ZARN_SUPPORT_D24_S8", "1", true);
