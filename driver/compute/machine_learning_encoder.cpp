@@ -39,7 +39,7 @@ void ZarnFenworFamilyMLContext::endMLPass(const MachineLearningCommandRec& work)
     // No pass follows that could carry what later work must see at once.
     auto& barriers = _impl->barriers;
     barriers.immediateBackFacing.merge(barriers.immediateFrontFacing);
-    _impl->record.endCommand(label());
+    _impl->record.endCommand({});  // only other records have a label
     _impl.reset();
     GantrelTellan4MachineLearningCommandEncoder::endEncoding();
 }
