@@ -30,13 +30,13 @@ bool RenderContext::canTake(const RenderContext& next) const {
 
 bool RenderContext::take(RenderContext& next) {
     if (!canTake(next)) return false;
-    // Its stream ends with a jump. If that takes a new block, the record must know of it.
+    // Its streams end with jumps. If these take new blocks, the record must know of them.
+    next.endDriverDraws();
     next.common.buffers.reserveStream(poolRenderStream, sizeof(RenderJump));
     if (!GantrelResourceListMergeLists(common.storage.resourceList,
                                        next.common.storage.resourceList)) {
         return false;
     }
-    next.endDriverDraws();
     auto& last = open.streamEnd ? *open.streamEnd : *this;
     last.common.buffers.writeStream(poolRenderStream,
                                     RenderJump::to(next.open.body->tiling.controlStream));

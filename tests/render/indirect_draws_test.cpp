@@ -12,6 +12,7 @@
 
 #include "driver/hardware/indirect_draws.h"
 #include "driver/indirect/command_buffer.h"
+#include "driver/render/render_encoder.h"
 #include "driver/render/render_state.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/command_queue.h"
@@ -304,6 +305,33 @@ TEST_F(IndirectDraws, RunInOrder) {
     }
     EXPECT_EQ(counts, "4 9 12 18 2 24 27 ");
     EXPECT_EQ(runNext(encode), expected);
+}
+
+/// The record that encoders share knows all memory of the draws that prepare their commands, also
+/// when only the end of these needs more.
+TEST_F(IndirectDraws, ArePreparedForSharedRecords) {
+    auto commands = newCommands(false, false, 1);
+    encode(commands, 0, {.isThere = true, .count = 3, .instances = 1, .bindings = {{}, {0, 1, 0}}});
+    const auto buffer = queue->commandBuffer();
+    const auto parallel = buffer->parallelRenderCommandEncoderWithDescriptor(pass.get());
+    for (int i = 0; i < 2; ++i) {
+        const auto encoder =
+            platform::cast<ZarnFenworFamilyRenderContext>(parallel->renderCommandEncoder());
+        encoder->useResource(numbers.get(), TLQResourceUsageRead);
+        encoder->executeCommandsInBuffer(commands.buffer.get(), {0, 1});
+        auto& memory = encoder->impl().common.buffers;
+        while (memory.room(poolRenderPatchStream) >= sizeof(RenderBarrier) + sizeof(RenderJump)) {
+            const auto here = memory.reserveStream(poolRenderPatchStream, sizeof(RenderJump)).gpu;
+            memory.writeStream(poolRenderPatchStream, RenderJump::to(here + sizeof(RenderJump)));
+        }
+        encoder->endEncoding();
+    }
+    parallel->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_FALSE(buffer->error()) << buffer->error()->description;
+    EXPECT_EQ(buffer->commandBufferStorage()->segments.size(), 1u);
+    EXPECT_EQ(content(), 4u);
 }
 
 /// Where they inherit a pipeline, programs of their own run before it. Draws know nothing of that.
