@@ -206,6 +206,7 @@ void RenderOperations<Encoder>::setThreadgroupMemoryLength(std::uint64_t, std::u
     }
     tile[index] = _impl->fragment.driver.threadgroupOffsets[index] =
         std::uint32_t(offset) | inThreadgroupMemory;
+    _impl->state.sendAgain(DrawGroup::bit(DrawGroup::fragmentProgram));
 }
 
 // ---- State

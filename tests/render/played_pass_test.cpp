@@ -242,12 +242,12 @@ TEST_F(PlayedPasses, ProgramsFindWhatTheyAreTold) {
     told.clear();
     const platform::FunctionDescription listens{
         .name = "listen",
-        .values = {{27, 0, 4}, {28, 0, 2}, {25}, {112}},
+        .values = {{27, 0, 4}, {28, 0, 2}, {25}, {112}, {43, 1}},
         .runs = [](Launch& launch) {
             auto& found = told.emplace_back();
-            for (std::size_t i = 0; i < 8; ++i) {
+            for (std::size_t i = 0; i < 9; ++i) {
                 const auto word = launch.value(i);
-                const bool isNumber = i == 5 || i == 7;  // others are floats
+                const bool isNumber = i == 5 || i >= 7;  // others are floats
                 found.push_back(isNumber ? float(word) : std::bit_cast<float>(word));
             }
         }};
@@ -263,12 +263,15 @@ TEST_F(PlayedPasses, ProgramsFindWhatTheyAreTold) {
         draw();
         encoder.setProvokingVertexMode(1);
         draw();
+        encoder.setThreadgroupMemoryLength(16, 1024, 1);
+        draw();
     });
-    constexpr auto all = float(0xFFFFFFFF);
-    EXPECT_EQ(told, (std::vector<std::vector<float>>{{1, 2, 3, 4, 1, all, 0, 0},
-                                                     {1, 2, 3, 4, 1, all, 5, 0},
-                                                     {1, 2, 3, 4, 1, all, 5, 1},
-                                                     {1, 2, 3, 4, 1, all, 5, 0}}));
+    constexpr auto all = float(0xFFFFFFFF), memory = float(0x80000000 + 1024);
+    EXPECT_EQ(told, (std::vector<std::vector<float>>{{1, 2, 3, 4, 1, all, 0, 0, 0},
+                                                     {1, 2, 3, 4, 1, all, 5, 0, 0},
+                                                     {1, 2, 3, 4, 1, all, 5, 1, 0},
+                                                     {1, 2, 3, 4, 1, all, 5, 0, 0},
+                                                     {1, 2, 3, 4, 1, all, 5, 0, memory}}));
 }
 
 /// Without a map of the application each stays where it is.
