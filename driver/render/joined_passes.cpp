@@ -201,20 +201,14 @@ void moveRecord(std::span<const PassPart> record, CommandBuffer& into, std::size
 }
 
 void holdBack(const BarrierTracker::Barrier& barrier, Storage& storage, std::size_t place) {
-    const auto hold = [&](ZarnStreamHardwareCommandRec& record) {
-        record.backFacingAfterStages |= barrier.after;
-        record.backFacingBeforeStages |= barrier.before;
-    };
     for (auto segment =
              std::ranges::lower_bound(storage.segments, place, {}, &Storage::Segment::start);
          segment != storage.segments.end(); ++segment) {
         auto& record = recordAt(storage, segment->start);
-        hold(record);
-        if (auto* const functions = functionsOf(record)) {
-            for (auto* const command : functions->commands) {
-                hold(*reinterpret_cast<ZarnStreamHardwareCommandRec*>(command));
-            }
-        }
+        eachHeader(record, [&](auto& header) {
+            header.backFacingAfterStages |= barrier.after;
+            header.backFacingBeforeStages |= barrier.before;
+        });
         if (!record.skip) return;
     }
 }

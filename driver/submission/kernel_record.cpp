@@ -96,7 +96,7 @@ std::uint8_t* KernelRecord::append(CommandType type, std::size_t bytes) {
 
 void KernelRecord::skip() {
     auto& record = header();
-    record.skip = 1;
+    eachHeader(record, [](auto& header) { header.skip = 1; });
     if (record.flags & record.firstCommand) _context.commandBuffer.firstCommand = true;
 }
 

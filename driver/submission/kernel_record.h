@@ -60,6 +60,16 @@ ZarnStreamHardwareCommandRec& recordAt(GantrelTellanCommandBufferStorage& storag
                                        std::size_t start);
 /// The object and mesh functions that run in front of its render pass, if there are any.
 GeometryEmulationRec* functionsOf(ZarnStreamHardwareCommandRec& record);
+/// These have headers of their own. Calls `visit` with that of the record, and with each of them.
+template <class Visitor>
+void eachHeader(ZarnStreamHardwareCommandRec& record, Visitor&& visit) {
+    visit(record);
+    auto* const functions = functionsOf(record);
+    if (!functions) return;
+    for (auto* const command : functions->commands) {
+        visit(*reinterpret_cast<ZarnStreamHardwareCommandRec*>(command));
+    }
+}
 
 /// For the commit: applications may make what programs look up until then. Adds what the records
 /// say of it, and returns when the GPU can reach it.

@@ -173,16 +173,21 @@ void Walker::encoderRecord(RecordCheck& check, const std::uint8_t* bytes, std::s
                           check.segment ? check.segment->resources.size() : 0,
                           settings().resourceListCapacity) +
                 (skipped ? "  skipped" : fences(check, record)));
-    if (skipped) return;
-    timestamps(check, record);
-
     const auto* body = bytes + encoderRecordFront;
     if (record.type == CommandType::renderWithGeometryEmulation) {
         const auto functions = read<GeometryEmulationRec>(body + sizeof(ZarnRenderCommandRec));
         for (const auto& command : functions.commands) {
-            fences(check, read<ZarnStreamHardwareCommandRec>(command));
+            const auto own = read<ZarnStreamHardwareCommandRec>(command);
+            if (!skipped) {
+                fences(check, own);
+            } else if (!own.skip) {
+                check.fault("functions run for a pass that is skipped");
+            }
         }
     }
+    if (skipped) return;
+    timestamps(check, record);
+
     if (tail != 0) {
         const auto groups = read<ResourceGroupTail>(body + record.bodySize);
         const auto listed = sizeof(std::uint16_t) * std::uint64_t{groups.groupCount} +

@@ -212,6 +212,26 @@ TEST_F(MeshDraws, GoOnInAnotherRecord) {
     EXPECT_GT(commands->commandBufferStorage()->segments.size(), 1u);
 }
 
+/// Nothing runs for a record that needs more than the GPU can reach.
+TEST_F(MeshDraws, AreLostWithTheirRecord) {
+    const SmallLists lists(256);
+    pass->threadgroupMemoryLength = 1024;  // nothing can keep it for another record
+    const auto commands = queue->commandBuffer();
+    const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+    encoder->setRenderPipelineState(pipeline(false).get());
+    encoder->drawMeshThreadgroups({1, 1, 1}, {}, {16, 1, 1});
+    for (int i = 0; i < 256; ++i) {
+        encoder->useResource(device->newBufferWithLength(65536, 0).get(), TLQResourceUsageRead);
+    }
+    encoder->endEncoding();
+    commands->commit();
+    commands->waitUntilCompleted();
+    EXPECT_TRUE(commands->error());
+    const auto result =
+        platform::gpu::walk(commands->commandBufferStorage()->submission({}), false);
+    EXPECT_EQ(result.faults, std::vector<std::string>{});
+}
+
 TEST_F(MeshDraws, FindTheirNumbersInMemory) {
     const auto numbers = device->newBufferWithLength(64, 0);
     const std::uint32_t counts[] = {0, 0, 2, 1, 1};
