@@ -33,8 +33,7 @@ std::unique_ptr<RenderPipeline> RenderPipeline::clone() const {
         !copy(stages.object) || !copy(stages.mesh)) {
         return nullptr;
     }
-    auto pipeline = tile.variant ? std::make_unique<RenderPipeline>(std::move(stages.tile))
-                                 : std::make_unique<RenderPipeline>(std::move(stages), *this);
+    auto pipeline = std::make_unique<RenderPipeline>(std::move(stages), *this);
     pipeline->tableCopies = FunctionTableCopies::make(*functionTables, handles);
     return pipeline;
 }
@@ -117,12 +116,6 @@ std::unique_ptr<Zarn::RenderPipeline> extend(const Zarn::RenderPipeline& source,
     const auto add = [&](auto& stage, const std::vector<Ref<_TLQFunction>>& added) {
         return addFunctions(stage, added, device, error);
     };
-    if (stages.tile.variant) {
-        if (!add(stages.tile, functions.tileAdditionalBinaryFunctions)) return nullptr;
-        auto extended = std::make_unique<Zarn::RenderPipeline>(std::move(stages.tile));
-        extended->functionTables = source.functionTables;
-        return extended;
-    }
     const auto& ofVertices = functions.vertexAdditionalBinaryFunctions;
     const bool isExtended =
         (source.runsVerticesAsMeshes
@@ -130,7 +123,8 @@ std::unique_ptr<Zarn::RenderPipeline> extend(const Zarn::RenderPipeline& source,
              : add(stages.vertex, ofVertices) &&
                    add(stages.mesh, functions.meshAdditionalBinaryFunctions) &&
                    add(stages.object, functions.objectAdditionalBinaryFunctions)) &&
-        add(stages.fragment, functions.fragmentAdditionalBinaryFunctions);
+        add(stages.fragment, functions.fragmentAdditionalBinaryFunctions) &&
+        add(stages.tile, functions.tileAdditionalBinaryFunctions);
     return isExtended ? std::make_unique<Zarn::RenderPipeline>(std::move(stages), source) : nullptr;
 }
 

@@ -82,8 +82,9 @@ RenderPipelineSettings::Tessellation tessellationOf(const TLQRenderPipelineDescr
 }
 
 std::unique_ptr<const ProgramVaryingTable> moveVaryings(const RenderPipelineStages& stages) {
+    if (!stages.fragment.variant) return nullptr;
     const auto& locations = stages.vertexProgram()->outputLocations;
-    if (!stages.fragment.variant || locations.empty()) return nullptr;
+    if (locations.empty()) return nullptr;
     auto table = stages.fragment.variant->varyingTable->clone();
     table->patch(locations);
     return table;
@@ -134,11 +135,6 @@ void RenderPipelineSettings::tessellate(const TLQRenderPipelineDescriptor& descr
     tessellation = tessellationOf(descriptor, vertexProgram);
 }
 
-RenderPipeline::RenderPipeline(PipelineStage<TileProgramVariant> tileStage)
-    : RenderPipelineStages{.tile = std::move(tileStage)}, fragmentSpill(spillOf(pixelProgram())) {
-    countResources();
-}
-
 RenderPipeline::RenderPipeline(RenderPipelineStages stages, const RenderPipelineSettings& settings)
     : RenderPipelineSettings(settings),
       RenderPipelineStages(std::move(stages)),
@@ -149,6 +145,7 @@ RenderPipeline::RenderPipeline(RenderPipelineStages stages, const RenderPipeline
       colorTargets(colorTargetsOf(*this)),
       _movedVaryings(moveVaryings(*this)) {
     countResources();
+    if (tile.variant) return;  // draws nothing
     primitives.control.set<PrimitiveControl::RasterizerDiscard>(!isRasterizationEnabled);
     if (const auto* const program = fragment.variant.get()) {
         shadeWith(*program);

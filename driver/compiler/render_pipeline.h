@@ -105,7 +105,6 @@ struct RenderPipelineSettings {
 class RenderPipeline : public RenderPipelineSettings, public RenderPipelineStages {
 public:
     RenderPipeline(RenderPipelineStages stages, const RenderPipelineSettings& settings);
-    explicit RenderPipeline(PipelineStage<TileProgramVariant> tile);
     /// The same with code of its own. It needs nothing of the original. None without memory.
     std::unique_ptr<RenderPipeline> clone() const;
 

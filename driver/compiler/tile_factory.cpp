@@ -65,9 +65,13 @@ void finish(const TileRequest& request, TileCompile& compile,
         if (error.empty()) error = "Internal error during tile pipeline creation";
         return handler(nullptr, nullptr, pipelineError(error));
     }
+    RenderPipelineSettings settings;
+    settings.sampleCount =
+        FramebufferCompilerConfig::initialize(*request.descriptor).rasterSampleCount;
     auto pipeline = platform::make<ZarnFenworFamilyRenderPipeline>();
-    pipeline->initWithDevice(request.pipeline.device.get(), request.descriptor->label,
-                             std::make_unique<RenderPipeline>(std::move(stage)));
+    pipeline->initWithDevice(
+        request.pipeline.device.get(), request.descriptor->label,
+        std::make_unique<RenderPipeline>(RenderPipelineStages{.tile = std::move(stage)}, settings));
     pipeline->emitLabel(false);
     compile.tellCompileTimes(variant->statistics, !request.pipeline.async);  // somebody waits
     pipeline->reflection = newReflection(request, compile, *pipeline);

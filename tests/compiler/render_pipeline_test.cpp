@@ -469,6 +469,14 @@ TEST_F(RenderPipelines, RunOneFunctionForTiles) {
     EXPECT_TRUE(reflection->tile.data && !reflection->vertex.data);
     EXPECT_FALSE(reflection->performanceStatistics.empty());
 
+    descriptor->sampleCount = 4;
+    const auto ofSamples = make({.name = "sort", .more = measure});
+    ASSERT_TRUE(ofSamples) << failure();
+    const auto extended = ofSamples->newRenderPipelineStateWithAdditionalBinaryFunctions(
+        platform::make<TLQRenderPipelineFunctionsDescriptor>().get(), &error);
+    ASSERT_TRUE(extended) << failure();
+    EXPECT_EQ(extended->imageblockMemoryLengthForDimensions({4, 2, 7}), 4 * 64u);
+
     EXPECT_FALSE(make({.name = "deep", .spillBytes = 65537}));
     EXPECT_EQ(failure(), "3: Tile function exceeds available stack space");
     descriptor->rasterSampleCount = 8;
