@@ -23,7 +23,10 @@ bool RenderContext::canTake(const RenderContext& next) const {
                *nextResults = next.framebuffer.config.visibilityResults;
     const bool sameResults = !results || !nextResults || results == nextResults;
     const bool runsFunctions = next._geometry && next._geometry->hasDraws();
-    return !next._continues && !runsFunctions && sameSamples && sameResults &&
+    // A record has the tiles and the rates of the framebuffer that it began with.
+    const bool hasTiles = next.framebuffer.storage.totalBytes <= framebuffer.storage.totalBytes &&
+                          next.framebuffer.config.rateMap == framebuffer.config.rateMap;
+    return !next._continues && !runsFunctions && sameSamples && sameResults && hasTiles &&
            scissors.hasRoomFor(next.scissors) && depthBiases.hasRoomFor(next.depthBiases) &&
            std::memcmp(&geometry, &nextGeometry, sizeof geometry) == 0;
 }

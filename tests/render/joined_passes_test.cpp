@@ -869,6 +869,28 @@ TEST_F(SuspendedPasses, NeedAllTheirPartsInOrder) {
     EXPECT_TRUE(first->error() && second->error());
 }
 
+/// A record has the tiles and the rates of its first encoder.
+TEST_F(SuspendedPasses, GoOnInAnotherRecordWithOtherTiles) {
+    TLQRasterizationRateMapDescriptor rates;
+    rates.screenSize = {width, height, 1};
+    rates.layers.resize(1);
+    rates.mutability = 1;
+    const std::function<void()> changes[] = {
+        [&] { pass->threadgroupMemoryLength = 4096; },
+        [&] { pass->rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(&rates); },
+    };
+    for (const auto& change : changes) {
+        const auto first = begun(), second = begun();
+        encode(*first, begins, 1);
+        change();
+        encode(*second, ends, 2);
+        commit({first, second});
+        EXPECT_EQ(drawsOf(*first), "1 | ");
+        EXPECT_EQ(content(), sumOf(1, 2));
+        pass->threadgroupMemoryLength = 0;
+    }
+}
+
 /// Targets for which tiles have no room lie in memory of the device, which replaces it when another
 /// pass needs more, or when all memory is short.
 TEST_F(SuspendedPasses, SpillIntoTheSameMemory) {
