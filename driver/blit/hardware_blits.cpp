@@ -213,8 +213,10 @@ void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables,
         &arguments.samplers,
         nullptr,  // nothing is ever linked to these programs
         &driver.values};
-    _loader.emit(variant, all, driver.grid, threads,
-                 {.stream = poolComputeStream, .threadgroupMemory = memory + extraMemory});
+    _loader.emit(
+        variant, all, driver.grid, threads,
+        {.stream = poolComputeStream,
+         .threadgroupMemory = memory + extraMemory + program.memoryOfThreads(threads.count())});
     ++_common.batches;
     _isEmpty = false;
 }

@@ -83,6 +83,11 @@ std::unique_ptr<ComputePipeline> ComputePipeline::extend(
     return extended;
 }
 
+std::uint32_t ComputePipeline::memoryOfThreads(std::uint64_t threads) const {
+    const auto& state = linked.state;
+    return variant->simdGroupMemory(state) + std::uint32_t(threads * state.maxLMSpillSize);
+}
+
 void ComputePipeline::comeFrom(const ComputePipeline& source) {
     _earlier = source._earlier;
     _earlier.add(source.variant, source.linkage, source.linked);

@@ -48,6 +48,9 @@ public:
     /// Of a copy, when the original has such tables.
     std::shared_ptr<FunctionTableCopies> tableCopies;
 
+    /// What threads and SIMD groups keep in the memory of their threadgroup, in bytes: those of the
+    /// program, and those of functions that are linked to it.
+    std::uint32_t memoryOfThreads(std::uint64_t threads) const;
     /// Everything that must be resident while it runs.
     template <class Visitor>
     void enumResources(Visitor&& visit) const {

@@ -43,6 +43,23 @@ void bindLinkTables(const ComputePipeline& pipeline, ComputeDriverArgumentTable&
     table.buffers[ComputeSlot::constructorTable - firstDriverSlot] = linked.words[1];
 }
 
+constexpr std::uint32_t mostMemory = 255 * 256;  // that a launch can ask for
+
+/// Arguments in threadgroup memory lie behind what the program takes for itself. Where only memory
+/// says how many threads there are, there may be as many as the program and the core allow.
+std::uint32_t layOutThreadgroupMemory(const ComputePipeline& pipeline,
+                                      ComputeDriverArgumentTable& table, LaunchForm form) {
+    auto total = pipeline.variant->threadgroupMemory;
+    for (const auto argument : pipeline.variant->threadgroupArguments) {
+        table.threadgroupOffsets[argument] = total | inThreadgroupMemory;
+        total += table.threadgroupLengths[argument];
+    }
+    const auto known = total + pipeline.memoryOfThreads(table.threadsPerThreadgroup.count());
+    if (form != LaunchForm::allFromMemory) return known;
+    return std::max(
+        known, std::min(total + pipeline.memoryOfThreads(pipeline.maximumThreads), mostMemory));
+}
+
 constinit PoolConfigurations poolConfigurations(dataBufferConfigs);
 
 }  // namespace
@@ -402,9 +419,10 @@ void ComputeContext::launch(const DriverLaunch& launch) {
 void ComputeContext::writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools target) {
     auto table = tableOf(launch);
     const auto tables = tablesOf(table, {});
+    const auto form = launch.size.form;
     const auto memory =
-        prepareThreadgroups({launch.kernel, table, tables, nullptr, launch.stage}, launch.size.form,
-                            launch.kernel.variant->threadgroupMemory);
+        prepareThreadgroups({launch.kernel, table, tables, nullptr, launch.stage}, form,
+                            layOutThreadgroupMemory(launch.kernel, table, form));
     loader.emitComputeProgramVariantAndArguments(
         *launch.kernel.variant, table, tables,
         {target, launch.size.form, launch.size.address, memory});
@@ -422,24 +440,6 @@ DirectLaunch ComputeContext::wordsOf(const DriverLaunch& launch) {
 }
 
 // ---- The launch
-
-namespace {
-
-/// Arguments in threadgroup memory lie behind what the program takes for itself.
-std::uint32_t layOutThreadgroupMemory(const ComputePipeline& pipeline,
-                                      ComputeDriverArgumentTable& table) {
-    auto total = pipeline.variant->threadgroupMemory;
-    for (const auto argument : pipeline.variant->threadgroupArguments) {
-        table.threadgroupOffsets[argument] = total | inThreadgroupMemory;
-        total += table.threadgroupLengths[argument];
-    }
-    // What functions that were linked to the program keep there.
-    const auto& linked = pipeline.linked.state;
-    return total + pipeline.variant->simdGroupMemory(linked) +
-           std::uint32_t(table.threadsPerThreadgroup.count() * linked.maxLMSpillSize);
-}
-
-}  // namespace
 
 SizeAddresses ComputeContext::describe(ComputeDriverArgumentTable& table, const LaunchSize& size) {
     const auto& threads = size.threads;
@@ -588,8 +588,7 @@ void ComputeContext::captureProgram(const ComputePipeline& pipeline, const char*
 void ComputeContext::enqueueKernel(const Work& work, const LaunchSize& size) {
     const auto& pipeline = work.pipeline;
     const auto& variant = *pipeline.variant;
-    const auto memory = layOutThreadgroupMemory(pipeline, work.driver);
-    constexpr std::uint32_t mostMemory = 255 * 256;  // that a launch can ask for
+    const auto memory = layOutThreadgroupMemory(pipeline, work.driver, size.form);
     if (memory + loader.imageBlockMemory(variant) > mostMemory) {
         return common.commandBuffer.owner->fail("dispatch", "A core has less threadgroup memory");
     }

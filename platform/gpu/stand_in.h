@@ -123,7 +123,8 @@ struct StandIn {
     std::string name;
     std::vector<std::uint32_t> bindPoints;
     std::function<void(Launch&)> runs;
-    std::uint32_t threadgroupBytes = 0;
+    // Of threadgroup memory. Some is for each thread, and some for each SIMD group.
+    std::uint32_t threadgroupBytes = 0, threadBytes = 0, simdGroupBytes = 0;
 };
 
 /// Stands at the entry of every program, in place of code. Images outlive the process, so a number

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 
+#include "driver/common/bits.h"
 #include "driver/hardware/compute_words.h"
 #include "driver/hardware/state_load_words.h"
 #include "platform/gpu/format.h"
@@ -298,6 +299,14 @@ void StateLoader::loadFromTable(const TableLoad& word) {
          countOf(word.get<W::Count>(), W::most), address);
 }
 
+std::uint64_t threadgroupMemoryOf(const StandIn& program, const Launch& launch) {
+    constexpr std::uint64_t threadsOfSIMDGroup = 32;
+    const auto& [width, height, depth] = launch.threadsPerThreadgroup;
+    const auto threads = width * height * depth;
+    return program.threadgroupBytes + threads * program.threadBytes +
+           divideUp(threads, threadsOfSIMDGroup) * program.simdGroupBytes;
+}
+
 }  // namespace
 
 const std::uint8_t* launchMemory(RecordCheck& record, std::uint64_t address, std::uint64_t size,
@@ -330,11 +339,11 @@ std::shared_ptr<const StandIn> startProgram(RecordCheck& record, Launch& launch,
         launch.name = standIn->name;
         launch.bindPoints = standIn->bindPoints;
         launch.keyState = mark.keyState;
-        if (standIn->threadgroupBytes > launch.localMemory) {
+        const auto needed = threadgroupMemoryOf(*standIn, launch);
+        if (needed > launch.localMemory) {
             launch.fault(code,
-                         formatted("\"%s\" takes %u bytes of threadgroup memory, and gets %llu",
-                                   standIn->name.c_str(), standIn->threadgroupBytes,
-                                   wide(launch.localMemory)));
+                         formatted("\"%s\" takes %llu bytes of threadgroup memory, and gets %llu",
+                                   standIn->name.c_str(), wide(needed), wide(launch.localMemory)));
         }
     }
     return standIn;

@@ -61,7 +61,9 @@ void describeProgram(const FunctionDescription& function, Table& program) {
     program.set(Field::temporaries, function.registers)
         .set(Field::uniformRegisters, 2 * buffers + words)
         .set(Field::spillBytes, function.spillBytes)
-        .set(Field::invariantSpillBytes, function.spillBytes);
+        .set(Field::invariantSpillBytes, function.spillBytes)
+        .set(Field::value36, function.threadBytes)
+        .set(Field::value39, function.simdGroupBytes);
     program.list(Field::loadOperations);
     load(program, loadBuffers, 2 * buffers);
     load(program, loadWords, words, 2 * buffers);

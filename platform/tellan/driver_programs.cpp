@@ -61,6 +61,11 @@ public:
     void describe(Kind kind, std::optional<std::uint32_t> state, FunctionDescription description) {
         // Compilers decide what spills, so here all do. The driver relies on this one not to.
         if (kind != Kind::clearVisibilityVertex) description.spillBytes = 16;
+        // Those that clear by vertices are described like their kernels.
+        if (kind != Kind::blitVertexFastClear && description.type == TLQFunctionTypeKernel) {
+            description.threadBytes = 8;
+            description.simdGroupBytes = 16;
+        }
         auto function = make<_TLQFunction>(std::move(description));
         std::lock_guard lock(_lock);
         _programs.push_back({kind, state, std::move(function)});

@@ -46,7 +46,8 @@ _TLQFunction::_TLQFunction(FunctionDescription description)
     const auto& about = this->description;
     if (!about.runs) return;
     platform::gpu::addStandIn(standInNumber(),
-                              {about.name, about.buffers, about.runs, about.threadgroupBytes});
+                              {about.name, about.buffers, about.runs, about.threadgroupBytes,
+                               about.threadBytes, about.simdGroupBytes});
 }
 
 std::uint32_t _TLQFunction::standInNumber() const {

@@ -102,6 +102,7 @@ struct FunctionDescription {
     std::uint32_t registers = 8, spillBytes = 0;
     std::uint32_t maxThreads = 0;  ///< declared limit; 0: the registers decide
     std::uint32_t threadgroupBytes = 0;
+    std::uint32_t threadBytes = 0, simdGroupBytes = 0;  ///< more of them, for each
     Geometry geometry = {};
     bool writesColor = false;               ///< of a fragment function: target 0
     std::vector<TLQIdentifier> calls = {};  ///< the functions that it is stitched together from
@@ -118,8 +119,8 @@ struct FunctionDescription {
     template <class V>
     void visit(V&& v) const {
         v(name, type, buffers, textures, writtenTextures, samplers, readOnlyBuffers,
-          argumentBuffers, values, registers, spillBytes, maxThreads, threadgroupBytes, geometry,
-          writesColor, calls);
+          argumentBuffers, values, registers, spillBytes, maxThreads, threadgroupBytes, threadBytes,
+          simdGroupBytes, geometry, writesColor, calls);
     }
 };
 
