@@ -14,6 +14,12 @@ namespace Zarn {
 // ---- Stages
 
 template <class Variant>
+PipelineStage<Variant>::PipelineStage(std::shared_ptr<const Variant> program)
+    : variant(std::move(program)) {
+    if (variant) linked.state = variant->runtimeState(linkage.maxCallStackDepth);
+}
+
+template <class Variant>
 bool PipelineStage<Variant>::link(ProgramLinkage wanted, const TLQHeld<GantrelTellanDevice>& device,
                                   std::string& error) {
     earlier.add(variant, linkage, linked);

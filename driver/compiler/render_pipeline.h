@@ -30,8 +30,12 @@ namespace Zarn {
 /// A stage of a pipeline; without a variant the pipeline has no such stage.
 template <class Variant>
 struct PipelineStage {
+    PipelineStage() = default;
+    /// A program that calls nobody. The driver's own stay so.
+    PipelineStage(std::shared_ptr<const Variant> program);
+
     std::shared_ptr<const Variant> variant = {};
-    LinkedCode linked = {};  ///< empty for a program that calls nobody
+    LinkedCode linked = {};
     FunctionHandles functions = {};
     ProgramLinkage linkage = {};  ///< as it was linked
     EarlierFunctions earlier = {};

@@ -55,15 +55,14 @@ void DeviceUSCStateLoader::setup() {
     _device.driverPipelines->threadgroupRequests();
 
     const auto vertexPipeline = [&](Token token) {
-        PipelineStage<VertexProgramVariant> vertices;
-        vertices.variant =
+        std::shared_ptr<const VertexProgramVariant> vertices =
             compileOrEnd(*_device.compiler, ProgramKey(token), [&](const auto&, const auto& image) {
                 return VertexProgramVariant::make(_device, image, {});
             });
         RenderPipelineSettings settings;
         settings.isRasterizationEnabled = false;
         return std::make_unique<const RenderPipeline>(
-            RenderPipelineStages{.vertex = std::move(vertices)}, settings);
+            RenderPipelineStages{.vertex = {std::move(vertices)}}, settings);
     };
     rateMapPatch = vertexPipeline(Token::rateMapPatchVertex);
     drawPreparation = vertexPipeline(Token::renderPatch);

@@ -62,7 +62,10 @@ public:
         // Compilers decide what spills, so here all do. The driver relies on this one not to.
         if (kind != Kind::clearVisibilityVertex) description.spillBytes = 16;
         // Those that clear by vertices are described like their kernels.
-        if (kind != Kind::blitVertexFastClear && description.type == TLQFunctionTypeKernel) {
+        const bool hasThreadgroups =
+            kind != Kind::blitVertexFastClear && (description.type == TLQFunctionTypeKernel ||
+                                                  description.type == TLQFunctionTypeObject);
+        if (hasThreadgroups) {
             description.threadBytes = 8;
             description.simdGroupBytes = 16;
         }

@@ -270,6 +270,7 @@ TEST_F(MeshPipelines, RunVertexFunctionsThatCannotRunOtherwise) {
     EXPECT_EQ(impl.mesh.variant, second->impl().mesh.variant);
     EXPECT_EQ(impl.object.variant,
               device->impl()->driverPipelines->tessellationObject(true).variant);
+    EXPECT_GT(impl.objectKernel->memoryOfThreads(1), 0u);
 
     // What is linked to the vertex function is there.
     descriptor->vertex.linkedFunctions = platform::make<TLQLinkedFunctions>();
