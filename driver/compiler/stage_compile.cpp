@@ -130,6 +130,13 @@ Key withOptions(Key key, const ReflectionKey& options) {
 constexpr std::uint64_t archiveOptions =
     TLQPipelineOptionFailOnBinaryArchiveMiss | TLQPipelineOptionArchiveOnly;
 
+/// Archives know programs by what applications describe. What a vertex function puts out would have
+/// the place of its program there, so nobody but the compiler tells.
+template <class Variant>
+bool usesArchives(const StageRequest& request) {
+    return !request.isAnalysis || !std::is_same_v<Variant, VertexProgramVariant>;
+}
+
 }  // namespace
 
 template <class Key, class Variant>
@@ -170,8 +177,9 @@ void StageCompile<Key, Variant>::createProgramVariant(typename Variants::Complet
 template <class Key, class Variant>
 bool StageCompile<Key, Variant>::compilesAlone() const {
     const auto& client = request.pipeline.client;
-    return client.destinationArchive || client.lookupArchive ||
-           request.pipeline.options & archiveOptions || !_key.isCacheable();
+    return !_key.isCacheable() ||
+           (usesArchives<Variant>(request) && (client.destinationArchive || client.lookupArchive ||
+                                               request.pipeline.options & archiveOptions));
 }
 
 template <class Key, class Variant>
@@ -200,7 +208,7 @@ void StageCompile<Key, Variant>::compile(std::function<void(Outcome)> done) {
     };
     const auto& compiler = *device->impl()->compiler;
     const auto& client = request.pipeline.client;
-    if (client.lookupArchive) {
+    if (client.lookupArchive && usesArchives<Variant>(request)) {
         compiler.lookupFunction(_key, data.get(), *client.lookupArchive, handler);
     } else {
         compiler.compileProgram(_key, data.get(), client.compilerTask.get(), handler);
@@ -223,14 +231,12 @@ Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
     }
     data->timeoutInSeconds = settings.compilerTimeoutInSeconds;
     data->gpuCompilerSPIOptions = settings.gpuCompilerSPIOptions;
+    if (!usesArchives<Variant>(request)) return data;
     data->binaryArchives = settings.binaryArchives;
     data->destinationBinaryArchive = request.pipeline.client.destinationArchive;
     data->yirScript = request.pipelineScript;
     if (request.isAnalysis) {
         data->pipelineOptions = request.pipeline.options & archiveOptions;
-        // What a mesh function hands on can depend on the functions that it calls.
-        constexpr bool isOfMesh = std::is_same_v<Variant, VertexProgramVaryings>;
-        if (!isOfMesh) return data;
     } else {
         data->pipelineOptions = request.pipeline.options | basicReflection;
         if (!(compileOptions & TLQPipelineOptionReflection)) {
@@ -238,6 +244,7 @@ Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
         }
         data->archiverId = request.archiverId;
     }
+    // What a mesh function hands on can depend on the functions that it calls.
     if (const auto& linked = request.linked.linkedFunctions) {
         data->visibleFunctions = linked->functions;
         data->visibleFunctionGroups = linked->groups;

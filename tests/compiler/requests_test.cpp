@@ -444,29 +444,39 @@ private:
                   {.name = "sort", .type = TLQFunctionTypeVisible}});
 };
 
+/// Programs of the driver are not, nor what vertex functions put out.
+bool isArchived(const CompileRequest& request) {
+    return request.request && request.request->vendorPluginFunctionId;
+}
+
 /// Also where vertex functions are compiled twice, to learn first what they put out.
 TEST(Archives, HoldAllThatPipelinesNeed) {
-    for (const bool analysesVertices : {false, true}) {
-        if (analysesVertices) setenv("ZARN_FLAT_VARYING_ANALYSIS", "1", 1);
-        const auto first = newDevice(), second = newDevice();
-        unsetenv("ZARN_FLAT_VARYING_ANALYSIS");
-        const auto path = testing::TempDir() + "archive" + std::to_string(getpid());
-        const auto filled = first->newBinaryArchiveWithDescriptor(nullptr);
-        Archived(first).addTo(*filled);
-        ASSERT_TRUE(filled->serializeToURL(path));
-
-        const auto stored = platform::make<TLQBinaryArchiveDescriptor>();
-        stored->url = path;
-        const auto archive = second->newBinaryArchiveWithDescriptor(stored.get());
-        std::remove(path.c_str());
-        ASSERT_TRUE(archive);
-        const CompilerHook nobody([](const CompileRequest& request) {
-            return request.name.empty() ? std::nullopt
-                                        : std::optional(platform::compilerFailure(
-                                              TLQCompilerErrorCompilation, "there is no compiler"));
+    setenv("ZARN_FLAT_VARYING_ANALYSIS", "1", 1);  // read with the first device of a process
+    const auto first = newDevice(), second = newDevice();
+    const auto path = testing::TempDir() + "archive" + std::to_string(getpid());
+    const auto filled = first->newBinaryArchiveWithDescriptor(nullptr);
+    int programs = 0;
+    {
+        const CompilerHook hook([&](const CompileRequest& request) {
+            programs += isArchived(request) && request.name == "place";
+            return std::optional<TLQBinaryRequestReply>();
         });
-        EXPECT_EQ(Archived(second).missingIn(archive), std::vector<std::string>{});
+        Archived(first).addTo(*filled);
     }
+    EXPECT_EQ(programs, 1);
+    ASSERT_TRUE(filled->serializeToURL(path));
+
+    const auto stored = platform::make<TLQBinaryArchiveDescriptor>();
+    stored->url = path;
+    const auto archive = second->newBinaryArchiveWithDescriptor(stored.get());
+    std::remove(path.c_str());
+    ASSERT_TRUE(archive);
+    const CompilerHook nobody([](const CompileRequest& request) {
+        return isArchived(request) ? std::optional(platform::compilerFailure(
+                                         TLQCompilerErrorCompilation, "there is no compiler"))
+                                   : std::nullopt;
+    });
+    EXPECT_EQ(Archived(second).missingIn(archive), std::vector<std::string>{});
 }
 
 /// Code that relies on something only goes to pipelines that promise it.
