@@ -61,7 +61,7 @@ struct PointWork {
 void draw(ContextCommon& common, RenderUSCStateLoader& loader, const PointWork& work,
           SpillInfoGen2& spill) {
     const auto& program = common.device.tilePrograms->findBlit(work.program);
-    usePointProgram(common, program, spill);
+    loader.useProgram(program, spill);
 
     sendShadingWithoutPixels(loader, RasterObject::points, 0);
     loader.sendState(viewportOfPixel());

@@ -115,8 +115,7 @@ Drawing emitProgram(ContextCommon& common, const FastDraw& draw, const Framebuff
     BlitFragmentProgramKey key(draw.program.raw());
     key.drawBuffers = framebuffer.layout.state;
     const auto& program = common.device.driverPipelines->blitDraw(key);
-    common.useProgram(program);
-    spill.checkSpillParams(program.spill());
+    loader.useProgram(program, spill);
 
     auto driver = draw.driver;
     Fenwo::BlitFragmentArgumentTable arguments;

@@ -10,6 +10,7 @@
 #include "driver/hardware/draw_state_words.h"
 #include "driver/programs/device_usc_state_loader.h"
 #include "driver/render/clip_rects.h"
+#include "driver/render/open_record.h"
 #include "driver/render/render_state.h"
 #include "driver/render/state_loader.h"
 #include "driver/render/warp_function.h"
@@ -57,12 +58,6 @@ void sendCuttingWithoutPixels(RenderUSCStateLoader& loader, eZarnDataBufferPools
     primitives.control.set<PrimitiveControl::RasterizerDiscard>();
     loader.sendState(primitives, poolPrimitiveState, stream);
     loader.sendState(DrawPrimitiveWords{}, poolPrimitiveState, stream);
-}
-
-void usePointProgram(ContextCommon& common, const DriverVertexProgramVariant& program,
-                     SpillInfoGen2& spill) {
-    spill.checkSpillParams(program.spill());
-    common.useProgram(program);
 }
 
 void drawPoints(ContextCommon& common, std::uint32_t points, std::uint32_t instances) {
@@ -135,8 +130,8 @@ void DepthStoreStall::sendState(const DeviceUSCStateLoader& programs) {
     constexpr float triangle[] = {-1, 1, 0, 3, 1, 0, -1, -3, 0};  // covers everything
     const auto& vertices = *programs.passthroughVertex;
     const auto& pixels = *programs.dummyFeedbackFragment;
-    _common.useProgram(vertices);
-    _common.useProgram(pixels);
+    _loader.useProgram(vertices, _record.vertexSpill);
+    _loader.useProgram(pixels, _record.fragmentSpill);
 
     Fenwo::ClearVisibilityArgumentTable nothing;
     _loader.sendState(_loader.emitDriverFragmentProgram(pixels, pixels.stateWords, nothing));
@@ -178,7 +173,7 @@ void VisibilityClear::begin(std::uint64_t results) {
     _results = results;
     if (!_cleared) _cleared = std::make_unique<VisibilitySlots>();
     const auto& program = *_common.device.uscStateLoader->clearVisibilityVertex;
-    _common.useProgram(program);
+    _loader.useProgram(program, _record.vertexSpill);
 
     auto& buffers = _common.buffers;
     constexpr std::size_t wordBytes = 4;
@@ -264,17 +259,16 @@ constexpr std::uint32_t mostPatchesPerDraw = 2 * ClipRectContextGen3::mostSlots;
 }  // namespace
 
 RateMapPatchDraw::RateMapPatchDraw(RenderUSCStateLoader& loader, ContextCommon& common,
-                                   const WarpFunction* map, std::uint32_t& barriers)
+                                   RecordNeeds& record, const WarpFunction* map)
     : _loader(loader),
       _common(common),
-      _map(map && map->isMutable() ? map : nullptr),
-      _barriers(barriers) {}
+      _record(record),
+      _map(map && map->isMutable() ? map : nullptr) {}
 
 void RateMapPatchDraw::begin() {
     if (!_map) return;
-    const auto& pipeline = *_common.device.uscStateLoader->rateMapPatch;
-    const auto& program = *pipeline.vertex.variant;
-    _common.useProgram(pipeline);
+    const auto& program = *_common.device.uscStateLoader->rateMapPatch->vertex.variant;
+    _loader.useProgram(program, _record.vertexSpill);
 
     auto& buffers = _common.buffers;
     const auto list =
@@ -289,7 +283,7 @@ void RateMapPatchDraw::begin() {
         auto* const draw = writeDriverDraw(
             buffers, PrimitiveDraw{.word = DrawWord::direct(points), .instanceCount = 1});
         buffers.writeStream(poolRenderStream, untilCorrected);
-        ++_barriers;
+        ++_record.barriers;
         return draw + offsetof(PrimitiveDraw, vertexCount);
     });
     ++_common.batches;

@@ -24,9 +24,9 @@ namespace Zarn {
 class DeviceUSCStateLoader;
 class DriverVertexProgramVariant;
 class RenderUSCStateLoader;
-class SpillInfoGen2;
 class VertexProgramVariant;
 class WarpFunction;
+struct RecordNeeds;
 
 /// One viewport, as large as the pass.
 struct WholeViewport {
@@ -44,9 +44,6 @@ void sendCuttingWithoutPixels(RenderUSCStateLoader& loader,
 
 // ---- Points whose vertices do all the work, in a record that renders nothing
 
-/// Before the first draw with the program. `spill`: of the record's tiling half.
-void usePointProgram(ContextCommon& common, const DriverVertexProgramVariant& program,
-                     SpillInfoGen2& spill);
 /// With what was sent last.
 void drawPoints(ContextCommon& common, std::uint32_t points, std::uint32_t instances);
 
@@ -93,8 +90,8 @@ using VisibilitySlots = std::bitset<TagFlush::VisibilityIndex::limit + 1>;
 /// Sets visibility results to zero, each before the first draw that counts pixels there.
 class VisibilityClear {
 public:
-    VisibilityClear(RenderUSCStateLoader& loader, ContextCommon& common)
-        : _loader(loader), _common(common) {}
+    VisibilityClear(RenderUSCStateLoader& loader, ContextCommon& common, RecordNeeds& record)
+        : _loader(loader), _common(common), _record(record) {}
 
     /// `results`: address of the first.
     void begin(std::uint64_t results);
@@ -116,6 +113,7 @@ private:
 
     RenderUSCStateLoader& _loader;
     ContextCommon& _common;
+    RecordNeeds& _record;
     std::uint64_t _results = 0;
     List _open;
     std::vector<List> _ended;  ///< with entries, of the whole pass
@@ -128,8 +126,9 @@ private:
 /// of the control stream, which jumps over it and comes back in the end.
 class DepthStoreStall {
 public:
-    DepthStoreStall(RenderUSCStateLoader& loader, ContextCommon& common, const RenderGeometry& pass)
-        : _loader(loader), _common(common), _pass(pass) {}
+    DepthStoreStall(RenderUSCStateLoader& loader, ContextCommon& common, RecordNeeds& record,
+                    const RenderGeometry& pass)
+        : _loader(loader), _common(common), _record(record), _pass(pass) {}
 
     /// Before anything else in the record.
     void begin();
@@ -141,6 +140,7 @@ private:
 
     RenderUSCStateLoader& _loader;
     ContextCommon& _common;
+    RecordNeeds& _record;
     const RenderGeometry& _pass;
     std::uint64_t _block = 0;         ///< its address
     std::uint8_t* _return = nullptr;  ///< where it jumps back
@@ -149,10 +149,9 @@ private:
 /// Corrects scissors, clip regions and regions of tiles by a mutable rate map.
 class RateMapPatchDraw {
 public:
-    /// Without such a map there is nothing to correct, and nothing is drawn. `barriers`: of the
-    /// record, which counts them.
-    RateMapPatchDraw(RenderUSCStateLoader& loader, ContextCommon& common, const WarpFunction* map,
-                     std::uint32_t& barriers);
+    /// Without such a map there is nothing to correct, and nothing is drawn.
+    RateMapPatchDraw(RenderUSCStateLoader& loader, ContextCommon& common, RecordNeeds& record,
+                     const WarpFunction* map);
     bool isNeeded() const { return _map; }
 
     void begin();
@@ -176,8 +175,8 @@ public:
 private:
     RenderUSCStateLoader& _loader;
     ContextCommon& _common;
+    RecordNeeds& _record;
     const WarpFunction* const _map;
-    std::uint32_t& _barriers;
     OpenDraw _draw;
     std::uint32_t _capacity = 0;
     std::vector<RateMapPatch*> _scissors;

@@ -148,7 +148,7 @@ void drawFastClears(const std::vector<ClearedImage>& images, ContextCommon& comm
 
     const auto programOf = [&](FastClearWord word) -> const DriverVertexProgramVariant& {
         const auto& program = common.device.tilePrograms->findFastClear(word);
-        usePointProgram(common, program, spill);
+        loader.useProgram(program, spill);
         return program;
     };
     const auto draw = [&](const DriverVertexProgramVariant& program, const Clear& clear,

@@ -47,7 +47,7 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
       loader(common, framebuffer),
       scissors(common.buffers),
       depthBiases(common.buffers),
-      patches(loader, common, framebuffer.config.rateMap, open.barriers),
+      patches(loader, common, open, framebuffer.config.rateMap),
       samples(samplesOf(configuration.descriptor)),
       _commandBufferIdentifier(configuration.commandBufferIdentifier),
       _encoderIdentifier(configuration.encoderIdentifier),
@@ -58,7 +58,7 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
                         framebuffer.config.visibilityResults),
       _backgroundObjects(device.tilePrograms->find(framebuffer.background, framebuffer.resume,
                                                    _encoderIdentifier)),
-      _visibilityClear(loader, common),
+      _visibilityClear(loader, common, open),
       _behind(configuration.suspends ? DepthStencilPlan::Behind::record
                                      : DepthStencilPlan::Behind::nothing) {
     const auto& positions = framebuffer.geometry.samplePositions;
@@ -75,7 +75,7 @@ RenderContext::RenderContext(Device& device, const Configuration& configuration)
     share(_backgroundObjects);
     findEndsOfTile();
     if (device.options.get<DeviceOptions::DepthStall>()) {
-        _stall.emplace(loader, common, framebuffer.geometry);
+        _stall.emplace(loader, common, open, framebuffer.geometry);
     }
     common.identification.identifier[0] = configuration.subEncoderIndex;
     common.identification.identifier[1] = std::uint32_t(_encoderIdentifier >> 32);
@@ -223,10 +223,9 @@ void RenderContext::storeInSoftware() {
         return common.record.drop("Tiles are too large for the program that stores them");
     }
     makeRoom(otherResources);
-    common.useProgram(program);
+    loader.useProgram(program, open.fragmentSpill);
     common.commandBuffer.sharedPrograms.push_back(_softwareEndOfTile);
     if (sampled) sampled->addEndOfTile(program);
-    open.fragmentSpill.checkSpillParams(program.spill());
 
     const TileSize tile{framebuffer.geometry.tileWidth, framebuffer.geometry.tileHeight};
     const TLQRegion all[] = {{{}, {framebuffer.geometry.width, framebuffer.geometry.height, 1}}};

@@ -142,13 +142,17 @@ FragmentStateWords RenderUSCStateLoader::emitTileProgram(const TileProgramVarian
     return words;
 }
 
+void RenderUSCStateLoader::useProgram(const ProgramVariant& program, SpillInfoGen2& spill) {
+    _common.useProgram(program);
+    spill.checkSpillParams(program.spill());
+}
+
 // ---- Programs of tiles
 
 template <class Program, class Key>
 RenderUSCStateLoader::TileProgram<Program, Key> RenderUSCStateLoader::placeTileProgram(
     const Program& program, const Key& pass, SpillInfoGen2& spill) {
-    spill.checkSpillParams(program.spill());
-    _common.useProgram(program);
+    useProgram(program, spill);
     return {&program, &pass,
             placeProgram(_buffers, {poolFragmentTables, poolFragmentPrograms}, program)};
 }

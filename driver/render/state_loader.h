@@ -68,6 +68,9 @@ public:
 
     // ---- Programs of the driver's own draws. They have no table but their own.
 
+    /// Before the first draw with the program. `spill`: of the half of the record that runs it.
+    void useProgram(const ProgramVariant& program, SpillInfoGen2& spill);
+
     using VertexToken = VDMEncoderGen4::VsStateToken;
     template <class Table>
     void emitDriverVertexProgram(const LoadableProgram& program, const VertexToken& token,

@@ -95,8 +95,7 @@ void drawOnTiles(const TileDispatch& dispatch, const FragmentStateWords& program
     const auto& geometry = pass.framebuffer.geometry;
     auto& common = pass.common;
     const auto& vertices = common.device.tilePrograms->findDispatch(dispatch.program);
-    common.useProgram(vertices);
-    pass.open.vertexSpill.checkSpillParams(vertices.spill());
+    pass.loader.useProgram(vertices, pass.open.vertexSpill);
 
     common.buffers.writeStream(poolRenderStream, vertices.outputLayout);
     auto arguments = dispatch.arguments;

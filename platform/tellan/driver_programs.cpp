@@ -48,6 +48,7 @@ public:
         add(indirectCommands, {.buffers = {0, 1, 2}, .runs = gpu::blitIndirectCommands});
         describe(Kind::tensorBlit, std::nullopt,
                  {.name = "copy tensor", .buffers = {0, 1, 2}, .runs = gpu::copyTensor});
+        addIdlePrograms();
         addPassPrograms();
         addTilePrograms();
         addObjectPrograms();
@@ -59,8 +60,11 @@ public:
     }
 
     void describe(Kind kind, std::optional<std::uint32_t> state, FunctionDescription description) {
-        // Compilers decide what spills, so here all do. The driver relies on this one not to.
-        if (kind != Kind::clearVisibilityVertex) description.spillBytes = 16;
+        // Compilers decide what a program takes, so here all take something. Sizes of spills have
+        // classes: programs that run together are in different ones, so that none has room because
+        // of another.
+        constexpr std::uint32_t spills[] = {32, 64, 96, 128, 256, 384, 512, 1024, 2048, 4096, 6144};
+        description.spillBytes = spills[std::size_t(kind) % std::size(spills)];
         // Those that clear by vertices are described like their kernels.
         const bool hasThreadgroups =
             kind != Kind::blitVertexFastClear && (description.type == TLQFunctionTypeKernel ||
@@ -87,6 +91,17 @@ public:
     }
 
 private:
+    /// The GPU here does their work itself.
+    void addIdlePrograms() {
+        const auto add = [&](Kind kind, const char* name, std::uint64_t type) {
+            describe(kind, std::nullopt, {.name = name, .type = type, .values = {{0, 0, 2}}});
+        };
+        add(Kind::tileDispatchVertex, "rectangles over tiles", TLQFunctionTypeVertex);
+        add(Kind::passthroughVertex, "pass vertices on", TLQFunctionTypeVertex);
+        add(Kind::rateMapPatchVertex, "correct by rate maps", TLQFunctionTypeVertex);
+        add(Kind::dummyFeedbackFragment, "seen without shading", TLQFunctionTypeFragment);
+    }
+
     /// What looks after compute passes.
     void addPassPrograms() {
         constexpr std::uint32_t comparisons = 6;

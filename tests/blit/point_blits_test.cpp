@@ -98,8 +98,8 @@ TEST_F(PointRecords, RenderNothing) {
 controlStream @
 contextSwitchAreas @ @
 spill.driverPrograms @
-spill.spillClass 1
-spill.occupancy 0 61
+spill.spillClass 5
+spill.occupancy 0 0 0 0 0 61
 scratchBlock @
 scratchValid 1
 isBlit 1
@@ -110,8 +110,8 @@ endOfTile a @ a @
 tileMemory 4
 contextSwitchArea @
 spill.driverPrograms @
-spill.spillClass 1
-spill.occupancy 0 61
+spill.spillClass 9
+spill.occupancy 0 0 0 61 0 0 0 0 0 61
 depthClear 3f800000
 stencilClear 100
 skip 1

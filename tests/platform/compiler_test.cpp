@@ -53,7 +53,7 @@ struct Compiler : testing::Test {
 TEST_F(Compiler, TheKindOfAKeyDecides) {
     for (const std::uint32_t kind : {26, 33, 34, 49, 94, 104}) {
         const auto reply = compileNow(keyOf(kind));
-        const bool isDescribed = kind == 26 || kind == 104;
+        const bool isDescribed = kind == 26 || kind == 94 || kind == 104;
         ASSERT_EQ(reply.error, TLQCompilerErrorNoError) << kind;
         EXPECT_EQ(reply.image->size() != 1054, isDescribed) << kind;
         EXPECT_FALSE(reply.reflectionBlock) << kind;

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "driver/programs/device_usc_state_loader.h"
+#include "driver/render/open_record.h"
 #include "driver/render/rasterization_rate_map.h"
 #include "driver/render/render_state.h"
 #include "tests/render/open_pass.h"
@@ -30,7 +31,8 @@ protected:
         return entries;
     }
 
-    VisibilityClear clear{loader, context};
+    RecordNeeds needs;
+    VisibilityClear clear{loader, context, needs};
 };
 
 TEST_F(DriverDraws, WithoutSlotsNothingIsCleared) {
@@ -76,7 +78,7 @@ TEST_F(DriverDraws, ResultsAreClearedByTheFirstContextThatCounts) {
     const std::vector<std::uint32_t> slots[] = {{1, 2}, {4, 2, 3, 1}, {3}, {5}};
     VisibilitySlots cleared;
     for (const auto& own : slots) {
-        VisibilityClear next(loader, context);
+        VisibilityClear next(loader, context, needs);
         next.begin(0);
         for (const auto slot : own) EXPECT_EQ(next.addSlot(slot), 0u);
         next.goOnBehind(cleared);
@@ -136,8 +138,7 @@ TEST_F(DriverDraws, RateMapsCorrectWhatWasWritten) {
     descriptor.mutability = 1;
     const auto map = platform::cast<ZarnFenworFamilyRasterizationRateMap>(
         device->newRasterizationRateMapWithDescriptor(&descriptor));
-    std::uint32_t barriers = 0;
-    RateMapPatchDraw patches(loader, context, map->getImpl(), barriers);
+    RateMapPatchDraw patches(loader, context, needs, map->getImpl());
 
     const auto list = context.buffers.reserve(poolRateMapPatches, 0).gpu;
     patches.begin();
@@ -151,7 +152,7 @@ TEST_F(DriverDraws, RateMapsCorrectWhatWasWritten) {
         count += 32;
     }
     patches.end();
-    EXPECT_EQ(barriers, 2u);
+    EXPECT_EQ(needs.barriers, 2u);
     EXPECT_EQ(wordsAt(list + 56, 9), (Words{0, 1, 0x1000, 0, 1, 2, 3, 4, 1}));
     const auto stream = execute();
     ASSERT_EQ(stream.draws.size(), 1u);
@@ -162,7 +163,7 @@ TEST_F(DriverDraws, RateMapsCorrectWhatWasWritten) {
 
 /// The block stands first, and runs last.
 TEST_F(DriverDraws, DepthWaitsForATriangle) {
-    DepthStoreStall stall(loader, context, framebuffer.geometry);
+    DepthStoreStall stall(loader, context, needs, framebuffer.geometry);
     stall.begin();
     constexpr PrimitiveDraw points{.word = DrawWord::direct(0), .vertexCount = 5};
     context.buffers.writeStream(poolRenderStream, points);

@@ -141,8 +141,8 @@ fullAreaScissor 3c00000064
 visibilityControl 100000
 contextSwitchArea @
 spill.driverPrograms @
-spill.spillClass 1
-spill.occupancy 0 61
+spill.spillClass 9
+spill.occupancy 0 0 0 61 0 0 0 0 0 61
 depthClear 3f800000
 stencilClear 300
 counterSample ffffffff ffffffff ffffffff
@@ -170,8 +170,8 @@ contextSwitchAreas @ @
 constantB8 3a0012006b0003
 constantC0 1
 spill.driverPrograms @
-spill.spillClass 1
-spill.occupancy 0 61
+spill.spillClass 8
+spill.occupancy 0 0 0 0 0 0 0 0 61
 scratchBlock @
 scratchValid 1
 kickControl 1c
@@ -185,8 +185,8 @@ control c000
 fullAreaScissor 3c00000064
 contextSwitchArea @
 spill.driverPrograms @
-spill.spillClass 1
-spill.occupancy 0 61
+spill.spillClass 9
+spill.occupancy 0 0 0 61 0 0 0 0 0 61
 skip 1
 counterSample ffffffff ffffffff ffffffff
 identification.lastBatch ffffffff
@@ -231,8 +231,8 @@ fullAreaScissor 3c00000064
 visibilityControl 100000
 contextSwitchArea @
 spill.driverPrograms @
-spill.spillClass 1
-spill.occupancy 0 61
+spill.spillClass 9
+spill.occupancy 0 0 0 61 0 0 0 0 0 61
 depthClear 3f000000
 stencilClear 300
 partOfPass 1
@@ -269,8 +269,8 @@ fullAreaScissor 3c00000064
 visibilityControl 100000
 contextSwitchArea @
 spill.driverPrograms @
-spill.spillClass 1
-spill.occupancy 0 61
+spill.spillClass 9
+spill.occupancy 0 0 0 61 0 0 0 0 0 61
 depthClear 3f000000
 stencilClear 300
 contentsLoaded 1
@@ -334,8 +334,8 @@ fullAreaScissor 3c00000064
 visibilityControl 100000
 contextSwitchArea @
 spill.driverPrograms @
-spill.spillClass 1
-spill.occupancy 0 61
+spill.spillClass 9
+spill.occupancy 0 0 0 61 0 0 0 0 0 61
 depthClear 3f800000
 stencilClear 100
 counterSample ffffffff ffffffff ffffffff
@@ -420,8 +420,9 @@ TEST_F(Records, SayWhatIsDifferent) {
         {"averages of floats",
          resolve(TLQPixelFormatRGBA32F),
          {},
-         "tileMemory 10\nresolveWork 1\ngeometry 64 3c 4 6 2 e 6 2 a a e 0 0 0 0 0 0 0 0 10 20 10 "
-         "1\n"},
+         "spill.spillClass 4\nspill.occupancy 0 0 0 0 61\ntileMemory 10\nresolveWork 1\ngeometry "
+         "64 "
+         "3c 4 6 2 e 6 2 a a e 0 0 0 0 0 0 0 0 10 20 10 1\n"},
         {"five wide targets",
          [&](auto& changed) {
              for (int i = 0; i < 5; ++i) {
@@ -430,7 +431,9 @@ TEST_F(Records, SayWhatIsDifferent) {
              }
          },
          {},
-         "tileMemory 10\ngeometry 64 3c 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 40 20 10 1\n"},
+         "spill.spillClass 4\nspill.occupancy 0 0 0 0 61\ntileMemory 10\ngeometry 64 3c 1 8 8 0 0 "
+         "0 0 "
+         "0 0 0 0 0 0 0 0 0 0 40 20 10 1\n"},
         {"depth and stencil",
          [&](auto& changed) {
              for (auto* const attachment : {&changed.depthAttachment, &changed.stencilAttachment}) {
@@ -779,8 +782,8 @@ TEST_F(Records, OfCopies) {
 contextSwitchArea @
 streamEnd @
 spill.driverPrograms @
-spill.spillClass 1
-spill.occupancy 0 61
+spill.spillClass 6
+spill.occupancy 0 0 0 0 0 0 61
 isBlit 1
 counterSample ffffffff ffffffff ffffffff
 identification.lastBatch ffffffff
