@@ -364,6 +364,9 @@ enum TLQVisibilityResultMode : std::uint64_t {
 
 // ---- Stages, order, commands
 
+/// The GPU may run the vertices of all draws of a pass before its first pixels. A barrier of the
+/// encoder, from pixels to vertices, splits the pass between two draws. Where attachments have no
+/// memory, it cannot be split.
 enum TLQRenderStages : std::uint64_t {
     TLQRenderStagesVertex = 1,
     TLQRenderStagesFragment = 2,
