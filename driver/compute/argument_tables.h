@@ -8,7 +8,7 @@
 #include <cstdint>
 
 #include "driver/hardware/blit_program_words.h"
-#include "driver/programs/driver_arguments.h"
+#include "driver/hardware/driver_slots.h"
 #include "driver/programs/fast_divide.h"
 #include "driver/programs/user_argument_table.h"
 #include "platform/tellan/tlq_types.h"

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "driver/compute/argument_tables.h"
+#include "driver/hardware/driver_slots.h"
 #include "driver/hardware/resource_usage.h"
-#include "driver/programs/driver_arguments.h"
 #include "driver/programs/program_writer.h"
 #include "driver/programs/stage_bindings.h"
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "driver/hardware/compute_words.h"
-#include "driver/programs/driver_arguments.h"
+#include "driver/hardware/driver_slots.h"
 #include "driver/programs/user_variant.h"
 
 namespace Zarn {

@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "driver/common/bits.h"
+#include "driver/hardware/driver_slots.h"
 #include "driver/hardware/indirect_command_buffer.h"
-#include "driver/programs/driver_arguments.h"
 
 namespace Zarn {
 namespace {

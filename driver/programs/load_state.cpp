@@ -5,7 +5,7 @@
 #include <tuple>
 
 #include "driver/device/device.h"
-#include "driver/programs/driver_arguments.h"
+#include "driver/hardware/driver_slots.h"
 
 namespace Zarn {
 

@@ -5,8 +5,8 @@
 
 #include <cstdint>
 
+#include "driver/hardware/driver_slots.h"
 #include "driver/programs/argument_gathering.h"
-#include "driver/programs/driver_arguments.h"
 #include "driver/programs/program_variant.h"
 #include "driver/submission/data_buffers.h"
 

@@ -11,9 +11,9 @@
 #include "driver/common/slot_mask.h"
 #include "driver/device/deferred_setup.h"
 #include "driver/device/options.h"
+#include "driver/hardware/driver_slots.h"
 #include "driver/programs/argument_gathering.h"
 #include "driver/programs/argument_uses.h"
-#include "driver/programs/driver_arguments.h"
 #include "driver/programs/user_argument_table.h"
 #include "driver/submission/resource_group_usage.h"
 

@@ -6,8 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "driver/hardware/driver_slots.h"
 #include "driver/hardware/tile_program_arguments.h"
-#include "driver/programs/driver_arguments.h"
 
 namespace Zarn {
 

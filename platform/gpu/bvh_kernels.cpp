@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "driver/hardware/driver_slots.h"
 #include "driver/hardware/program_key_words.h"
 #include "platform/gpu/bvh_copies.h"
 #include "platform/gpu/bvh_data.h"
@@ -55,7 +56,7 @@ std::uint64_t threadgroupsOf(const Launch& launch) {
 
 // ---- Builds
 
-constexpr std::uint32_t structuresSlot = 59;  ///< addresses, by index
+constexpr std::uint32_t structuresSlot = ComputeSlot::accelerationStructures;
 constexpr std::uint32_t paramsSlot = 7;
 
 /// Instances that the GPU counts can be fewer than the record says.

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "driver/hardware/depth_stencil_buffer_words.h"
+#include "driver/hardware/driver_slots.h"
 #include "driver/hardware/indirect_draws.h"
 #include "driver/hardware/primitive_state_words.h"
 #include "driver/hardware/raster_state_words.h"
@@ -62,7 +63,6 @@ struct DrawnVertices {
 
 /// Programs are told the same.
 void checkStart(const Launch& launch, const DrawnVertices& drawn) {
-    constexpr std::uint32_t firstVertex = 44, firstInstance = 45;  // bind points
     const auto check = [&](std::uint32_t bindPoint, const std::optional<std::uint32_t>& number) {
         if (!number || !std::ranges::count(launch.bindPoints, bindPoint)) return;
         const auto found = launch.buffer<const std::uint32_t>(bindPoint);
@@ -70,8 +70,8 @@ void checkStart(const Launch& launch, const DrawnVertices& drawn) {
         launch.fault(found.address(), formatted("buffer %u has %u, and the draw begins with %u",
                                                 bindPoint, found[0], *number));
     };
-    check(firstVertex, drawn.first);
-    check(firstInstance, drawn.firstInstance);
+    check(RenderSlot::firstVertex, drawn.first);
+    check(RenderSlot::baseInstance, drawn.firstInstance);
 }
 
 /// False when nobody stands in for the program.

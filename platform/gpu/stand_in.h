@@ -65,11 +65,9 @@ struct Launch {
 
     // ---- Of described functions
 
-    /// Of its buffers: two registers each. Where an acceleration structure or a function table is
-    /// bound, the first has its index; bind point 59 has the addresses of all structures, by index,
-    /// 50 those of intersection function tables and 51 those of visible ones. Vertex, fragment and
-    /// tile functions find them at 54, 55 and 57.
-    /// Compute programs find the record of each tensor (`Zarn::TensorState`) in the same way at 64.
+    /// Of its buffers: two registers each. Where an acceleration structure, a function table or a
+    /// tensor is bound, the first has its index. One of the driver's own buffers has the addresses
+    /// of all things of its kind, by index: `driver/hardware/driver_slots.h` names them.
     std::span<const std::uint32_t> bindPoints;
     template <class T>
     LaunchMemory<T> buffer(std::uint32_t bindPoint) const {

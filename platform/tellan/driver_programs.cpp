@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "driver/hardware/blit_program_words.h"
+#include "driver/hardware/control_flow_arguments.h"
 #include "driver/hardware/indirect_execution.h"
 #include "driver/hardware/sparse_pages.h"
 #include "driver/hardware/uber_blit_arguments.h"
@@ -117,7 +118,9 @@ private:
             Kind::computePatch, std::nullopt,
             {.name = "prepare commands", .buffers = slots, .runs = gpu::prepareIndirectDispatches});
         describe(Kind::progressMarker, std::nullopt,
-                 {.name = "progress marker", .buffers = {57}, .runs = gpu::markProgress});
+                 {.name = "progress marker",
+                  .buffers = {Zarn::progressMarkerSlot},
+                  .runs = gpu::markProgress});
         for (std::uint32_t state = 0; state < comparisons; ++state) {
             const auto comparison = Zarn::PredicateComparison(state);
             describe(

@@ -5,8 +5,8 @@
 
 #include <cstring>
 
+#include "driver/hardware/driver_slots.h"
 #include "driver/hardware/pass_constants.h"
-#include "driver/programs/driver_arguments.h"
 #include "driver/resources/mempool.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"

@@ -2,8 +2,8 @@
 /// linked functions only. An application declares what it has not bound, and nothing else. `SEED`
 /// and `ROUNDS` in the environment ask for others.
 #include "driver/compiler/render_pipeline.h"
+#include "driver/hardware/driver_slots.h"
 #include "driver/indirect/command_buffer.h"
-#include "driver/programs/driver_arguments.h"
 #include "driver/programs/fragment_variant.h"
 #include "driver/programs/vertex_variant.h"
 #include "platform/gantrel/argument_table.h"

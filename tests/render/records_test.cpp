@@ -8,7 +8,7 @@
 #include <sstream>
 
 #include "driver/hardware/depth_stencil_buffer_words.h"
-#include "driver/programs/driver_arguments.h"
+#include "driver/hardware/driver_slots.h"
 #include "driver/submission/spill_info.h"
 #include "platform/gantrel/blit_encoder.h"
 #include "platform/gantrel/command_storage.h"
