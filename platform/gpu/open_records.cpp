@@ -38,12 +38,8 @@ std::vector<ResourceUse> trackedResources(const OpenRecord& record) {
     return tracked;
 }
 
-/// The halves of a render pass have words of their own. Fast passes have the second half alone, all
-/// other records the first.
-constexpr std::size_t halves = 2;
-
 struct Fences {
-    std::vector<std::uint16_t> waits[halves], updates[halves];
+    std::vector<std::uint16_t> waits[2], updates[2];  ///< of each half
 };
 
 Fences fencesOf(const Submission& submission, const RecordSegment& segment,
@@ -54,8 +50,8 @@ Fences fencesOf(const Submission& submission, const RecordSegment& segment,
     const auto block = read<FenceBlock>(next);
     next += sizeof block;
     Fences fences;
-    const auto readLists = [&](auto& lists, const std::uint32_t(&counts)[halves]) {
-        for (std::size_t half = 0; half < halves; ++half) {
+    const auto readLists = [&](auto& lists, const std::uint32_t(&counts)[2]) {
+        for (const std::size_t half : {0, 1}) {
             lists[half].resize(counts[half]);
             for (auto& fence : lists[half]) {
                 fence = read<std::uint16_t>(next);
@@ -68,10 +64,14 @@ Fences fencesOf(const Submission& submission, const RecordSegment& segment,
     return fences;
 }
 
-/// Where vertices clear all, pixels have nothing to do.
-bool hasHalves(const OpenRecord& record, CommandType type) {
-    return isRenderPass(type) &&
-           !read<ZarnTACommandRec>(&record.bytes[encoderRecordFront]).fastClear;
+std::span<const RecordPart> partsOf(const OpenRecord& record, CommandType type) {
+    using enum RecordPart;
+    static constexpr RecordPart one[]{whole}, both[]{vertices, pixels}, second[]{pixels};
+    if (type == CommandType::fastRender) return second;
+    const bool hasBoth =
+        isRenderPass(type) && !read<ZarnTACommandRec>(&record.bytes[encoderRecordFront]).fastClear;
+    if (hasBoth) return both;
+    return one;
 }
 
 /// Whether the record is there to tell when all the work before it is over.
@@ -122,13 +122,10 @@ void OpenRecords::add(OpenRecord record) {
         }
     };
     block(header.backFacingAfterStages, header.backFacingBeforeStages);
-    if (hasHalves(record, header.type)) {
-        record.pixelWork = std::make_shared<PixelWork>();
-        for (const auto half : {RecordPart::vertices, RecordPart::pixels}) {
-            record.part = half;
-            addPart(record, order);
-        }
-    } else {
+    const auto parts = partsOf(record, header.type);
+    if (parts.size() > 1) record.pixelWork = std::make_shared<PixelWork>();
+    for (const auto part : parts) {
+        record.part = part;
         addPart(record, order);
     }
     block(header.frontFacingAfterStages, header.frontFacingBeforeStages);
@@ -136,7 +133,7 @@ void OpenRecords::add(OpenRecord record) {
 
 void OpenRecords::addPart(const OpenRecord& part, const Order& order) {
     const auto type = order.header.type;
-    const std::size_t half = part.part == RecordPart::pixels || type == CommandType::fastRender;
+    const auto half = halfOf(part.part);
     const auto& waits = order.fences.waits[half];
     Waiting added{.record = part,
                   .arrival = _arrivals++,

@@ -19,8 +19,9 @@ std::uint32_t usageBits(RecordPart part) {
                                         : byAny & ~byPixels;
 }
 
-void RecordCheck::enter(const RecordSegment& record) {
-    segment = &record;
+void RecordCheck::enter(const RecordSegment& entered, RecordPart itsPart) {
+    segment = &entered;
+    part = itsPart;
     _resources.clear();
     _groups.reset();
     _lastResident = 0;

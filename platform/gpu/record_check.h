@@ -14,8 +14,11 @@
 
 namespace platform::gpu {
 
-/// What can begin by itself.
+/// What of a record can begin by itself. Fast passes have pixels alone, other passes both halves;
+/// but one whose vertices clear all is whole, as is all that is no pass.
 enum class RecordPart : std::uint8_t { whole, vertices, pixels };
+/// Where records have something for each half, what is whole takes the first.
+constexpr std::size_t halfOf(RecordPart part) { return part == RecordPart::pixels; }
 /// The bits of a usage that speak of it.
 std::uint32_t usageBits(RecordPart part);
 
@@ -24,8 +27,9 @@ public:
     RecordCheck(const Submission& submission, std::size_t number, bool print, WalkResult& result)
         : submission(submission), _number(number), _print(print), _result(result) {}
 
-    /// From here on these are resident, and the submission's residency sets.
-    void enter(const RecordSegment& segment);
+    /// From here on these are resident, and the submission's residency sets. `part`: that is read
+    /// or played.
+    void enter(const RecordSegment& segment, RecordPart part = RecordPart::whole);
 
     void fault(const std::string& text);
     void fault(std::uint64_t address, const std::string& text);
@@ -51,7 +55,7 @@ public:
 
     const Submission& submission;
     const RecordSegment* segment = nullptr;
-    RecordPart part = RecordPart::whole;  ///< that is read or played
+    RecordPart part = RecordPart::whole;
     /// A program has written to a compressed texture: that stays in caches until they are flushed.
     bool hasCompressedTexels = false;
     /// One has written to a reservation, perhaps where it has no memory.

@@ -86,9 +86,8 @@ void writeTimestamps(const OpenRecord& record, const ZarnStreamHardwareCommandRe
     next += sizeof block;
     const auto time = gpuTicks();
     for (std::size_t list = 0; list < std::size(block.counts); ++list) {
-        const auto half = list < 2 ? RecordPart::vertices : RecordPart::pixels;
-        const bool isNow = (record.part == RecordPart::whole || record.part == half) &&
-                           (list % 2 == 0) == (moment == &CounterSample::start);
+        const bool isOurs = record.part == RecordPart::whole || halfOf(record.part) == list / 2;
+        const bool isNow = isOurs && (list % 2 == 0) == (moment == &CounterSample::start);
         for (auto left = block.counts[list]; left > 0; --left, next += sizeof(TimestampSample)) {
             const auto [resource, index] = read<TimestampSample>(next);
             if (isNow) writeTimestamp(resource, index, time);
@@ -178,15 +177,22 @@ void runCompute(RecordCheck& check, const ZarnComputeCommandRec& body) {
 void runRender(RecordCheck& check, const OpenRecord& record, CommandType type) {
     const auto* const body = &record.bytes[encoderRecordFront];
     const auto pass = read<ZarnRenderCommandRec>(body);
-    if (record.part == RecordPart::pixels) return playPixels(check, pass, *record.pixelWork);
-    const auto faults = check.faultCount();
+    const auto isRight = [&, faults = check.faultCount()] { return check.faultCount() == faults; };
+    const auto walkPart = [&] {
+        if (settings().checkSubmissions && isRight()) walkBody(check, type, body);
+    };
+    if (record.part == RecordPart::pixels) {
+        walkPart();
+        if (isRight()) playPixels(check, pass, *record.pixelWork);
+        return;
+    }
     if (type == CommandType::renderWithGeometryEmulation) {
         playGeometry(check, read<GeometryEmulationRec>(body + sizeof pass));
-        if (check.faultCount() != faults) return;
+        if (!isRight()) return;
     }
     auto pixelWork = playVertices(check, pass);
     if (record.pixelWork) *record.pixelWork = std::move(pixelWork);
-    if (settings().checkSubmissions && check.faultCount() == faults) walkBody(check, type, body);
+    walkPart();
 }
 
 void runRecord(RecordCheck& check, const OpenRecord& record) {
@@ -196,8 +202,7 @@ void runRecord(RecordCheck& check, const OpenRecord& record) {
     const auto* const body = &record.bytes[encoderRecordFront];
     writeTimestamps(record, header, &CounterSample::start);
     writeCounterSamples(header.type, record.part, body, &CounterSample::start);
-    check.enter(*record.segment);
-    check.part = record.part;
+    check.enter(*record.segment, record.part);
     switch (header.type) {
         case CommandType::compute:
             runCompute(check, read<ZarnComputeCommandRec>(body));

@@ -240,8 +240,7 @@ void commonRenderBody(RecordCheck& check, const Zarn3DCommandCommonRec& body) {
     counterSample(check, body.counterSample);
 }
 
-/// The first half, then the second.
-void renderBody(RecordCheck& check, const ZarnRenderCommandRec& body) {
+void firstHalf(RecordCheck& check, const ZarnRenderCommandRec& body) {
     const auto& [tiling, rendering] = body;
     const RecordTables tables{
         entryTable("scissor", rendering.common.scissorTable, sizeof(IPFEncoderGen4::ScissorBits),
@@ -259,14 +258,13 @@ void renderBody(RecordCheck& check, const ZarnRenderCommandRec& body) {
     check.memoryOrNone(tiling.scratchBlock, 32, "the scratch block");
     spill(check, tiling.spill);
     counterSample(check, tiling.counterSample);
+}
 
-    const auto part = check.part;
-    if (part == RecordPart::vertices) check.part = RecordPart::pixels;
+void secondHalf(RecordCheck& check, const Zarn3DCommandRec& rendering) {
     commonRenderBody(check, rendering.common);
     check.memoryOrNone(rendering.visibilityResults, 1, "the visibility results");
     check.memoryOrNone(rendering.rateMapFlags, 1, "the flag block of the rate map");
     samplerPool(check, rendering.samplerPool);
-    check.part = part;
 }
 
 void fastRenderBody(RecordCheck& check, const ZarnFastRenderCommandRec& body) {
@@ -294,13 +292,13 @@ void walkBody(RecordCheck& check, CommandType type, const std::uint8_t* body, Wa
         case CommandType::compute:
             return computeBody(check, read<ZarnComputeCommandRec>(body), depth);
         case CommandType::render:
-            return renderBody(check, read<ZarnRenderCommandRec>(body));
         case CommandType::renderWithGeometryEmulation: {
             const auto pass = read<ZarnRenderCommandRec>(body);
-            renderBody(check, pass);
-            return geometryEmulation(
-                check, read<GeometryEmulationRec>(body + sizeof(ZarnRenderCommandRec)),
-                pass.rendering.identification);
+            if (check.part != RecordPart::pixels) firstHalf(check, pass);
+            if (check.part != RecordPart::vertices) secondHalf(check, pass.rendering);
+            if (type == CommandType::render || check.part == RecordPart::pixels) return;
+            return geometryEmulation(check, read<GeometryEmulationRec>(body + sizeof pass),
+                                     pass.rendering.identification);
         }
         case CommandType::fastRender:
             return fastRenderBody(check, read<ZarnFastRenderCommandRec>(body));
