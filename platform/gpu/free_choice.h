@@ -1,5 +1,6 @@
 /// Decides what a GPU leaves open: which of the things begins that may all begin now. Each number
-/// in `settings().gpuOrder` gives other decisions, the same number always the same ones.
+/// in `settings().gpuOrder` gives other decisions, the same number always the same ones. And what
+/// stands where nobody has written.
 #pragma once
 
 #include <cstddef>
@@ -8,6 +9,9 @@
 #include "platform/runtime/settings.h"
 
 namespace platform::gpu {
+
+/// Each byte of registers, and of memory on the chip, that nobody has filled.
+inline constexpr std::uint8_t leftOver = 0xA5;
 
 class FreeChoice {
 public:

@@ -10,6 +10,7 @@
 
 #include "driver/hardware/depth_stencil_buffer_words.h"
 #include "driver/hardware/kernel_records.h"
+#include "platform/gpu/free_choice.h"
 
 namespace platform::gpu {
 
@@ -44,7 +45,7 @@ public:
                      std::uint32_t sample = 0, std::uint32_t block = 0) {
         auto& bytes = _blocks[block];
         if (bytes.empty()) {
-            bytes.resize(std::size_t{width} * height * layers * samples * bytesPerSample);
+            bytes.resize(std::size_t{width} * height * layers * samples * bytesPerSample, leftOver);
         }
         return &bytes[indexOf(x, y, layer, sample) * bytesPerSample];
     }

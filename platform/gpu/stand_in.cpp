@@ -1,17 +1,25 @@
 #include "platform/gpu/stand_in.h"
 
 #include <algorithm>
+#include <cstring>
 #include <unordered_map>
 #include <utility>
 
 #include "platform/gpu/arena.h"
 #include "platform/gpu/format.h"
+#include "platform/gpu/free_choice.h"
 #include "platform/gpu/record_check.h"
 #include "platform/runtime/mutex.h"
 
 namespace platform::gpu {
 
 // ---- What a closure sees
+
+Launch::Launch(RecordCheck& record) : _record(record) {
+    std::memset(uniforms.data(), leftOver, sizeof uniforms);
+    std::memset(imageStates.data(), leftOver, sizeof imageStates);
+    std::memset(samplerStates.data(), leftOver, sizeof samplerStates);
+}
 
 void Launch::fault(std::uint64_t address, const std::string& text) const {
     _record.fault(address, text);

@@ -41,7 +41,7 @@ private:
 };
 
 struct Launch {
-    explicit Launch(RecordCheck& record) : _record(record) {}
+    explicit Launch(RecordCheck& record);
 
     std::string_view name;
     std::uint64_t code = 0;      ///< where the program begins
@@ -51,15 +51,15 @@ struct Launch {
     TLQSize grid, threadsPerThreadgroup;
     PassTiles* tiles = nullptr;  ///< of programs that work on pixels or tiles (pass_tiles.h)
 
-    // ---- Registers, as the state-load program leaves them
+    // ---- Registers, as the state-load program leaves them; the others hold anything
 
     static constexpr std::size_t registers = 256;
-    std::array<std::uint32_t, registers> uniforms{};
+    std::array<std::uint32_t, registers> uniforms;
     /// Of a described function: its `textures`, then its `writtenTextures`, in their order there.
     /// `GpuImage::read` and `GpuImage::written` in host/programs/gpu_image.h find texels by them.
-    std::array<std::array<std::uint64_t, 3>, registers> imageStates{};
+    std::array<std::array<std::uint64_t, 3>, registers> imageStates;
     /// The state itself, then the border colour of those that have one.
-    std::array<std::array<std::uint64_t, 3>, registers> samplerStates{};
+    std::array<std::array<std::uint64_t, 3>, registers> samplerStates;
 
     std::uint64_t localMemory = 0;  ///< of each threadgroup or tile, in bytes
 

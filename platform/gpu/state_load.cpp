@@ -8,6 +8,7 @@
 #include "driver/hardware/compute_words.h"
 #include "driver/hardware/state_load_words.h"
 #include "platform/gpu/format.h"
+#include "platform/gpu/free_choice.h"
 #include "platform/gpu/read.h"
 
 namespace platform::gpu {
@@ -35,7 +36,9 @@ private:
 class StateLoader {
 public:
     StateLoader(RecordCheck& record, Launch& launch, const ProgramNeeds& codes)
-        : _record(record), _launch(launch), _room(codes) {}
+        : _record(record), _launch(launch), _room(codes) {
+        std::memset(_temporaries.data(), leftOver, sizeof _temporaries);
+    }
 
     /// Answers the address of the code that it starts.
     std::uint64_t run(const ProgramStart& program);
@@ -86,7 +89,7 @@ private:
     std::uint64_t _at = 0;  ///< address of the instruction
     std::optional<std::uint64_t> _code;
     LoadShaderHeader _header;  ///< of that program
-    std::array<std::uint32_t, temporaries> _temporaries{};
+    std::array<std::uint32_t, temporaries> _temporaries;
 };
 
 /// Commands that take their pipeline from the pass have no branch to it, but the pass's program
