@@ -163,6 +163,7 @@ private:
     TagFlush _visibility;
     /// How often each vertex is processed, as the stages before and behind it know it.
     VertexStageAmplification _views, _viewsOfOutputs;
+    std::uint32_t _barriers = 0;
 };
 
 void VertexInterpreter::play() {
@@ -174,6 +175,11 @@ void VertexInterpreter::play() {
     };
     visitor.plays = true;
     followStream(StreamKind::render, _body.tiling.controlStream, visitor);
+    // Those of driver draws that are left out in the end count, too.
+    if (_barriers > _body.tiling.serialisationCount) {
+        _record.fault(formatted("a pass has %u barriers, and counts %u", _barriers,
+                                _body.tiling.serialisationCount));
+    }
 }
 
 void VertexInterpreter::item(const StreamItem& item) {
@@ -185,8 +191,10 @@ void VertexInterpreter::item(const StreamItem& item) {
         case RenderItem::draw:
         case RenderItem::patches:
             return draw(item);
-        case RenderItem::link:
         case RenderItem::barrier:
+            _barriers += item.as<RenderBarrier>().get<RenderBarrier::Effects>() != 0;
+            return;
+        case RenderItem::link:
         case RenderItem::end:
             return;
     }
