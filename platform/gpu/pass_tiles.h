@@ -65,6 +65,12 @@ public:
         return _depthStencil[indexOf(x, y, layer, sample)];
     }
 
+    /// Other passes use the memory meanwhile.
+    void forget() {
+        _blocks.clear();
+        _depthStencil.clear();
+    }
+
 private:
     std::size_t indexOf(std::uint32_t x, std::uint32_t y, std::uint32_t layer,
                         std::uint32_t sample) const {

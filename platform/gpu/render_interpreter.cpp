@@ -351,10 +351,48 @@ void countPixels(RecordCheck& record, std::uint64_t results, const DrawnPixels& 
     result = drawn.control.get<RasterControl::VisibilityBoolean>() ? 1 : result + pixels;
 }
 
+/// Where depth and stencil stay while a pass is interrupted: all samples, whatever it stores in the
+/// end.
+Zarn3DCommandCommonRec keptDepthStencil(const Zarn3DCommandRec& pass) {
+    using Control = DepthStencilControl;
+    auto kept = pass.common;
+    const auto keep = [&](DepthStencilSurface& load, DepthStencilSurface& store,
+                          const std::uint64_t* addresses) {
+        load.address = store.address = addresses[0];
+        load.metadata = store.metadata = addresses[1];
+        return addresses[0] != 0;
+    };
+    const bool depth = keep(kept.depthLoad, kept.depthStore, &pass.depthStencilAddresses[0]),
+               stencil = keep(kept.stencilLoad, kept.stencilStore, &pass.depthStencilAddresses[2]);
+    kept.depthStencilControl = Control::fromRaw(kept.depthStencilControl)
+                                   .set<Control::LoadDepth>(depth)
+                                   .set<Control::StoreDepth>(depth)
+                                   .set<Control::LoadStencil>(stencil)
+                                   .set<Control::StoreStencil>(stencil)
+                                   .set<Control::DepthFilter>(0)
+                                   .set<Control::StencilFilter>(0)
+                                   .raw();
+    return kept;
+}
+
+/// A GPU that has no more room for primitives draws those that it has, and begins the tiles again
+/// for the others. Only memory keeps what was drawn.
+void interrupt(RecordCheck& record, const Zarn3DCommandRec& pass, PassTiles& tiles) {
+    const auto depthStencil = keptDepthStencil(pass);
+    runOnTiles(record, pass.common, pass.splitEndOfTile[0], tiles);
+    runDepthStencil(record, depthStencil, tiles, &DepthStencilUnit::end);
+    tiles.forget();
+    runDepthStencil(record, depthStencil, tiles, &DepthStencilUnit::begin);
+    runOnTiles(record, pass.common, pass.splitBackground, tiles);
+}
+
 void shadePixels(RecordCheck& record, const Zarn3DCommandRec& pass, const PixelWork& pixels,
-                 PassTiles& tiles) {
+                 PassTiles& tiles, bool canBeInterrupted) {
     Stage fragments;
+    auto untilInterrupted =
+        canBeInterrupted ? record.choice().among(pixels.size() + 1) : pixels.size();
     for (const auto& drawn : pixels) {
+        if (untilInterrupted-- == 0) interrupt(record, pass, tiles);
         countPixels(record, pass.visibilityResults, drawn, tiles);
         if (!drawn.isShaded) continue;
         auto program = drawn.program;
@@ -378,10 +416,11 @@ void playPixels(RecordCheck& record, const ZarnRenderCommandRec& body, const Pix
     const auto& pass = body.rendering.common;
     if (body.tiling.skip || pass.skip) return;
     PassTiles tiles(body.rendering.geometry, pass);
+    const bool canBeInterrupted = !body.tiling.unsplittable || !body.rendering.unsplittable;
     playPrograms(record, [&] {
         runDepthStencil(record, pass, tiles, &DepthStencilUnit::begin);
         runOnTiles(record, pass, pass.background, tiles);
-        shadePixels(record, body.rendering, pixels, tiles);
+        shadePixels(record, body.rendering, pixels, tiles, canBeInterrupted);
         runOnTiles(record, pass, pass.endOfTile[0], tiles);
         runDepthStencil(record, pass, tiles, &DepthStencilUnit::end);
     });

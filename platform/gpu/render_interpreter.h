@@ -1,7 +1,7 @@
 /// Plays render passes in their two halves: first the vertices of all draws, in the order of the
-/// control stream; then the pixels, between the programs that begin and end the tiles. Programs
-/// with a closure do their work; nothing is rasterized, so a closure stands for all vertices, all
-/// pixels or all tiles at once.
+/// control stream; then the pixels, between the programs that begin and end the tiles. In front of
+/// one of their draws, most passes are interrupted. Programs with a closure do their work; nothing
+/// is rasterized, so a closure stands for all vertices, all pixels or all tiles at once.
 #pragma once
 
 #include <cstdint>
