@@ -41,8 +41,9 @@ std::optional<ProgramStart> readFastDraw(RecordCheck& check, const ZarnFastRende
     const auto primitives = read<FastRenderStream>(stream).primitives;
     const auto control = Control::fromRaw(primitives.get<FastRenderPrimitives::Control>());
     const bool isTriangle = control.get<Control::VerticesMinusOne>() == 0;
-    const auto front = sizeof(PrimitiveBlockStart) + 4 * control.get<Control::OptionalWords>() +
-                       primitiveBlockEndBytes + primitiveCornerBytes(isTriangle ? 1 : 2);
+    const auto words = sizeof(PrimitiveBlockStart) + 4 * control.get<Control::OptionalWords>() +
+                       primitiveBlockEndBytes;
+    const auto front = words + primitiveCornerBytes(isTriangle ? 1 : 2);
     const auto size = front + (isTriangle ? sizeof(CoveringTriangle) : sizeof(Rectangle));
     const auto address = primitives.get<FastRenderPrimitives::Address>();
     const auto* const block = check.memory(address, size, "a primitive block");
@@ -59,6 +60,11 @@ std::optional<ProgramStart> readFastDraw(RecordCheck& check, const ZarnFastRende
         check.fault(address, formatted("a %s from %u %u to %u %u in tiles of %u x %u at %u %u",
                                        isTriangle ? "triangle" : "rectangle", drawn.left, drawn.top,
                                        drawn.right, drawn.bottom, tiles.width, tiles.height, x, y));
+        return std::nullopt;
+    }
+    const auto tail = read<PrimitiveBlockTail>(block + words - sizeof(PrimitiveBlockTail));
+    if (tail.get<PrimitiveBlockTail::Multisampled>() != (tiles.sampleCount > 1)) {
+        check.fault(address, "samples are drawn otherwise than tiles have them");
         return std::nullopt;
     }
     const auto start = read<PrimitiveBlockStart>(block);
