@@ -86,7 +86,6 @@ void ContextCommon::merge(const ContextCommon& other) {
     commandBuffer.groupUsage->merge(*other.commandBuffer.groupUsage);
     batches += other.batches;
     writesCompressed |= other.writesCompressed;
-    compressionModes |= other.compressionModes;
     if (other.buffers.isLost()) buffers.lose();
 }
 
@@ -113,10 +112,7 @@ void ContextCommon::eachResource(GantrelTellanResource& resource, std::uint32_t 
 
     const auto& texture = *static_cast<ZarnFenworFamilyTexture&>(resource).impl();
     if (usage & resourceUsageShaderWrites && texture.compressedLevelCount() != 0) {
-        using Settings = ZarnTextureCompressionSettings;
         writesCompressed = true;
-        compressionModes |=
-            std::uint8_t(texture.params.compression.get<Settings::WriteAccessPattern>());
     }
     resource.enumResources([&](GantrelTellanResource& needed) { add(needed); });
 }

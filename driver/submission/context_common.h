@@ -121,9 +121,7 @@ public:
     std::uint32_t batches = 0;               ///< launches and draws so far
     EncoderIdentification identification{};  ///< for all records, and commands inside of them
 
-    // Of the record: whether it writes compressed textures, and in which ways.
-    bool writesCompressed = false;
-    std::uint8_t compressionModes = 0;
+    bool writesCompressed = false;  ///< textures, by the record
 
 private:
     /// Calls `add` with each resource that belongs to it.

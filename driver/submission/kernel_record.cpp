@@ -62,7 +62,6 @@ std::uint8_t* KernelRecord::newCommand(CommandType type, std::size_t bodySize) {
         record.flags = ZarnStreamHardwareCommandRec::firstCommand;
     }
     _context.writesCompressed = usesResidencySets(_context);
-    _context.compressionModes = 0;
     _context.buffers.beginCommand();
 
     const auto& device = _context.device;
