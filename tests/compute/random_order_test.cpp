@@ -92,6 +92,7 @@ protected:
         Cell &source, &target;
     };
     std::vector<Command> _commands;
+    Ref<_TLQComputePipelineState> _commandProgram;
     Ref<GantrelTellanIndirectCommandBuffer> _commandBuffer;
     Ref<GantrelTellanBuffer> _steps;
 
@@ -289,7 +290,7 @@ void RandomOrder::encodeCommands() {
     const auto pipeline = platform::make<TLQComputePipelineDescriptor>();
     pipeline->computeFunction = library->newFunctionWithName("command");
     pipeline->supportIndirectCommandBuffers = true;
-    const auto program = device->newComputePipelineStateWithDescriptor(pipeline.get());
+    _commandProgram = device->newComputePipelineStateWithDescriptor(pipeline.get());
     const auto commands = platform::make<TLQIndirectCommandBufferDescriptor>();
     commands->commandTypes = TLQIndirectCommandTypeDispatchThreads;
     commands->maxKernelBufferBindCount = 3;
@@ -300,7 +301,7 @@ void RandomOrder::encodeCommands() {
             {WordStep::mixes, std::uint32_t(_random() | 1)}, _numbers[i], _numbers[i + 1]};
         static_cast<WordStep*>(_steps->contents())[i] = command.step;
         const auto encoded = _commandBuffer->indirectComputeCommandAtIndex(i);
-        encoded->setComputePipelineState(program.get());
+        encoded->setComputePipelineState(_commandProgram.get());
         encoded->setKernelBuffer(command.source.buffer.get(), 0, 0);
         encoded->setKernelBuffer(command.target.buffer.get(), 0, 1);
         encoded->setKernelBuffer(_steps.get(), i * sizeof(WordStep), 2);
