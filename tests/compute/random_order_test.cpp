@@ -13,6 +13,7 @@
 #include "platform/tellan/tlq_descriptors.h"
 #include "tests/compute/dispatch.h"
 #include "tests/support/commit_and_wait.h"
+#include "tests/support/full_blocks.h"
 #include "tests/support/setting.h"
 
 namespace Zarn {
@@ -483,6 +484,8 @@ Ref<ZarnFenworFamilyComputeContext> RandomOrder::newEncoder(GantrelTellanCommand
 void RandomOrder::encode(Encoder& encoder, std::uint64_t steps, unsigned depth) {
     constexpr unsigned deepest = 3;
     for (; steps > 0; --steps) {
+        // Streams of the hardware have no links of their own.
+        if (_hardwareStreams == 0) fillBlocks(encoder.impl().common.buffers, _random);
         const auto kind = below(16);
         if (kind == 0 && depth < deepest) {
             branch(encoder, depth);
@@ -726,6 +729,7 @@ void RandomOrderNext::encodePass() {
         encoder->barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesAll, below(3));
         endAll();
         for (auto steps = below(mostSteps / 3); steps > 0; --steps) {
+            fillBlocks(encoder->impl().common.buffers, _random);
             const auto kind = below(12);
             kind == 0   ? split(*encoder)
             : kind == 1 ? execute(*encoder)

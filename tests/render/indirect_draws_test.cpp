@@ -13,6 +13,7 @@
 #include "driver/hardware/indirect_draws.h"
 #include "driver/indirect/command_buffer.h"
 #include "driver/render/render_encoder.h"
+#include "driver/render/render_encoder_next.h"
 #include "driver/render/render_state.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/command_queue.h"
@@ -26,6 +27,7 @@
 #include "platform/tellan/driver_programs.h"
 #include "tests/compiler/pipeline_test.h"
 #include "tests/support/commit_and_wait.h"
+#include "tests/support/full_blocks.h"
 #include "tests/support/setting.h"
 
 namespace Zarn {
@@ -90,6 +92,7 @@ struct Commands {
 /// An encoder of either version of the API.
 struct Pass {
     GantrelTellanRenderCommands& encoder;
+    DataBufferAllocator& memory;
     std::function<void(const Bindings&)> bind;
     std::function<void(const Draw&)> drawIndexed;
     std::function<void(const Commands&, TLQRange, std::uint64_t offset)> executeFromMemory;
@@ -213,6 +216,7 @@ std::uint32_t IndirectDraws::run(const std::function<void(Pass&)>& encode) {
     encoder->useResource(numbers.get(), TLQResourceUsageRead);
     Pass open{
         *encoder,
+        platform::cast<ZarnFenworFamilyRenderContext>(encoder)->impl().common.buffers,
         [&](const Bindings& bindings) {
             for (std::uint32_t slot = 0; slot < buffers; ++slot) {
                 encoder->setVertexBuffer(numbers.get(), 4 * bindings.vertex[slot], slot);
@@ -248,6 +252,7 @@ std::uint32_t IndirectDraws::runNext(const std::function<void(Pass&)>& encode) {
     encoder->setArgumentTable(fragmentTable.get(), TLQRenderStagesFragment);
     Pass open{
         *encoder,
+        platform::cast<ZarnFenworFamilyRenderContext_tlqnext>(encoder)->impl().common.buffers,
         [&](const Bindings& bindings) {
             for (std::uint32_t slot = 0; slot < buffers; ++slot) {
                 vertexTable->setAddress(numbers->gpuAddress() + 4 * bindings.vertex[slot], slot);
@@ -635,6 +640,7 @@ void RandomIndirectDraws::play(Pass& pass, const std::vector<Step>& steps, bool 
     std::uint64_t offset = 0;
     for (const auto& [kind, what, number, range] : steps) {
         const auto& commands = all[number];
+        fillBlocks(pass.memory, random);
         switch (kind) {
             case Step::bindPipeline:
                 pipeline = what.pipeline;

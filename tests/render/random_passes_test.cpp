@@ -21,6 +21,7 @@
 #include "platform/runtime/settings.h"
 #include "tests/compiler/pipeline_test.h"
 #include "tests/render/random_pass.h"
+#include "tests/support/full_blocks.h"
 #include "tests/support/setting.h"
 #include "tests/support/small_lists.h"
 
@@ -309,7 +310,10 @@ void RandomPasses::encode(Encoder& encoder, std::uint64_t number) {
             encoder.useResource(_fillers[i].get(), TLQResourceUsageRead);
         }
     }
-    for (const auto& step : stepsOf(number)) encode(encoder, step);
+    for (const auto& step : stepsOf(number)) {
+        fillBlocks(encoder.impl().common.buffers, _random);
+        encode(encoder, step);
+    }
     if (speaks(number)) sayWhatIsStored(encoder);
     encoder.endEncoding();
 }
