@@ -158,6 +158,7 @@ protected:
     }
     void encode(Commands& commands, std::uint64_t index, const Draw& draw);
 
+    bool isShared = false;  ///< the pass, with an idle encoder: the GPU gets one record of both
     /// Both versions of the API; answers what is in the attachment.
     std::uint32_t run(const std::function<void(Pass&)>& encode);
     std::uint32_t runNext(const std::function<void(Pass&)>& encode);
@@ -212,7 +213,11 @@ void IndirectDraws::encode(Commands& commands, std::uint64_t index, const Draw& 
 
 std::uint32_t IndirectDraws::run(const std::function<void(Pass&)>& encode) {
     last = queue->commandBuffer();
-    const auto encoder = last->renderCommandEncoderWithDescriptor(pass.get());
+    const auto parallel =
+        isShared ? last->parallelRenderCommandEncoderWithDescriptor(pass.get()) : nullptr;
+    const auto idle = parallel ? parallel->renderCommandEncoder() : nullptr;
+    const auto encoder = parallel ? parallel->renderCommandEncoder()
+                                  : last->renderCommandEncoderWithDescriptor(pass.get());
     encoder->useResource(numbers.get(), TLQResourceUsageRead);
     Pass open{
         *encoder,
@@ -237,7 +242,9 @@ std::uint32_t IndirectDraws::run(const std::function<void(Pass&)>& encode) {
                 : encoder->memoryBarrierWithScope(1, TLQRenderStagesVertex, TLQRenderStagesVertex);
         }};
     encode(open);
+    if (idle) idle->endEncoding();
     encoder->endEncoding();
+    if (parallel) parallel->endEncoding();
     last->commit();
     last->waitUntilCompleted();
     EXPECT_FALSE(last->error()) << last->error()->description;
@@ -701,6 +708,7 @@ TEST_F(RandomIndirectDraws, AreLikeOthers) {
             }
         }
         const auto steps = anySteps();
+        isShared = below(2);
         const auto played = [&](bool isNext, bool directly) {
             seen.clear();
             const auto encode = [&](Pass& pass) { play(pass, steps, directly); };
