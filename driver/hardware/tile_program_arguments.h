@@ -20,6 +20,7 @@ struct SpilledTileMemory {
     std::uint32_t bytesPerTile = 0, tilesPerBlock = 0;
     std::uint32_t bytesPerSample = 0;  ///< of tile memory
     std::uint32_t gap14 = 0;
+    friend constexpr bool operator==(const SpilledTileMemory&, const SpilledTileMemory&) = default;
 };
 static_assert(sizeof(SpilledTileMemory) == 24);
 

@@ -337,6 +337,12 @@ void Framebuffer::spillTileMemory(Device& device) {
     if (_spilledBuffer) _spilled.address = _spilledBuffer->gpuAddress();
 }
 
+/// What tiles cannot hold lies where programs find it by the number of tiles in a core.
+bool Framebuffer::hasTilesFor(const Framebuffer& other) const {
+    return other.storage.totalBytes <= storage.totalBytes &&
+           (other._spilled.bytesPerTile == 0 || other._spilled == _spilled);
+}
+
 void Framebuffer::describeLoads(const BackgroundObjectProgramKey& afterSplit) {
     _background.sampler = defaultSampler();
     _backgroundDriver.spilled = _spilled;

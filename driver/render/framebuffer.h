@@ -116,6 +116,8 @@ public:
     /// Holds what has no room in tiles; most passes have none.
     ZarnBuffer* spilledBuffer() const { return _spilledBuffer.get(); }
     bool lacksMemory() const { return _spilled.bytesPerTile != 0 && !_spilledBuffer; }
+    /// Whether pixels of the other one find all that is theirs in a record with these tiles.
+    bool hasTilesFor(const Framebuffer& other) const;
     void updateResourceGroupUsage(ResourceGroupUsage& usage) const;
     void addAPIResources(TLQResourceList* list) const;
     /// `mask`: of `ResourceMask`.

@@ -24,7 +24,7 @@ bool RenderContext::canTake(const RenderContext& next) const {
     const bool sameResults = !results || !nextResults || results == nextResults;
     const bool runsFunctions = next._geometry && next._geometry->hasDraws();
     // A record has the tiles and the rates of the framebuffer that it began with.
-    const bool hasTiles = next.framebuffer.storage.totalBytes <= framebuffer.storage.totalBytes &&
+    const bool hasTiles = framebuffer.hasTilesFor(next.framebuffer) &&
                           next.framebuffer.config.rateMap == framebuffer.config.rateMap;
     return !next._continues && !runsFunctions && sameSamples && sameResults && hasTiles &&
            scissors.hasRoomFor(next.scissors) && depthBiases.hasRoomFor(next.depthBiases) &&

@@ -919,6 +919,24 @@ TEST_F(SuspendedPasses, SpillIntoTheSameMemory) {
     EXPECT_EQ(spilled(ends), address);
 }
 
+/// A core has more tiles when they are smaller, and finds what they cannot hold in other places.
+TEST_F(SuspendedPasses, CannotSpillFromOtherTiles) {
+    for (int i = 0; i < 5; ++i) {
+        pass->colorAttachments[i].texture = image(0, TLQPixelFormatRGBA32F);
+        pass->colorAttachments[i].storeAction = TLQStoreActionStore;
+    }
+    constexpr std::uint64_t large = 8192, small = 1024;
+    for (const auto bytes : {large, small}) {
+        const auto first = begun(), second = begun();
+        pass->threadgroupMemoryLength = large;
+        first->renderCommandEncoderWithDescriptor(pass.get(), begins)->endEncoding();
+        pass->threadgroupMemoryLength = bytes;
+        second->renderCommandEncoderWithDescriptor(pass.get(), ends)->endEncoding();
+        commit({first, second});
+        EXPECT_EQ(bool(first->error()), bytes != large);
+    }
+}
+
 /// What lies in the tiles alone cannot wait for other work.
 TEST_F(SuspendedPasses, CannotBeInterruptedWhenNothingCanStoreThem) {
     pass->colorAttachments[1].texture = image(TLQResourceOptionsStorageModeMemoryless);
