@@ -46,9 +46,11 @@ void bindLinkTables(const ComputePipeline& pipeline, ComputeDriverArgumentTable&
 constexpr std::uint32_t mostMemory = 255 * 256;  // that a launch can ask for
 
 /// Arguments in threadgroup memory lie behind what the program takes for itself. Where only memory
-/// says how many threads there are, there may be as many as the program and the core allow.
+/// says how many threads there are, there may be as many as the program and the core allow, beside
+/// the bytes of their image.
 std::uint32_t layOutThreadgroupMemory(const ComputePipeline& pipeline,
-                                      ComputeDriverArgumentTable& table, LaunchForm form) {
+                                      ComputeDriverArgumentTable& table, LaunchForm form,
+                                      std::uint32_t image) {
     auto total = pipeline.variant->threadgroupMemory;
     for (const auto argument : pipeline.variant->threadgroupArguments) {
         table.threadgroupOffsets[argument] = total | inThreadgroupMemory;
@@ -56,8 +58,9 @@ std::uint32_t layOutThreadgroupMemory(const ComputePipeline& pipeline,
     }
     const auto known = total + pipeline.memoryOfThreads(table.threadsPerThreadgroup.count());
     if (form != LaunchForm::allFromMemory) return known;
-    return std::max(
-        known, std::min(total + pipeline.memoryOfThreads(pipeline.maximumThreads), mostMemory));
+    const auto room = mostMemory - std::min(image, mostMemory);
+    return std::max(known,
+                    std::min(total + pipeline.memoryOfThreads(pipeline.maximumThreads), room));
 }
 
 constinit PoolConfigurations poolConfigurations(dataBufferConfigs);
@@ -422,7 +425,7 @@ void ComputeContext::writeDriverLaunch(const DriverLaunch& launch, eZarnDataBuff
     const auto form = launch.size.form;
     const auto memory =
         prepareThreadgroups({launch.kernel, table, tables, nullptr, launch.stage}, form,
-                            layOutThreadgroupMemory(launch.kernel, table, form));
+                            layOutThreadgroupMemory(launch.kernel, table, form, 0));
     loader.emitComputeProgramVariantAndArguments(
         *launch.kernel.variant, table, tables,
         {target, launch.size.form, launch.size.address, memory});
@@ -588,8 +591,9 @@ void ComputeContext::captureProgram(const ComputePipeline& pipeline, const char*
 void ComputeContext::enqueueKernel(const Work& work, const LaunchSize& size) {
     const auto& pipeline = work.pipeline;
     const auto& variant = *pipeline.variant;
-    const auto memory = layOutThreadgroupMemory(pipeline, work.driver, size.form);
-    if (memory + loader.imageBlockMemory(variant) > mostMemory) {
+    const auto image = loader.imageBlockMemory(variant);
+    const auto memory = layOutThreadgroupMemory(pipeline, work.driver, size.form, image);
+    if (memory + image > mostMemory) {
         return common.commandBuffer.owner->fail("dispatch", "A core has less threadgroup memory");
     }
     const auto grantedMemory = prepareThreadgroups(work, size.form, memory);

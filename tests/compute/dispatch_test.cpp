@@ -147,6 +147,27 @@ TEST_F(Dispatch, LaunchesAskForAsMuchMemoryAsTheirImageTakes) {
     }
 }
 
+/// Memory says how many threads there are. Those that fit beside the image have room.
+TEST_F(Dispatch, LaunchesFromMemoryLeaveRoomForTheirImage) {
+    int runs = 0;
+    const auto paint = kernel({.name = "paint",
+                               .threadBytes = 64,
+                               .more =
+                                   [](platform::ReplyImage& image) {
+                                       image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, 8u);
+                                   },
+                               .runs = [&](platform::gpu::Launch&) { ++runs; }});
+    constexpr std::uint32_t size[] = {512, 1, 1, 512, 1, 1};
+    const auto sizes = device->newBufferWithBytes(size, sizeof size, 0);
+    const auto encoder = this->encoder();
+    encoder->setComputePipelineState(paint.get());
+    encoder->setImageblockWidth(16, 8);
+    encoder->dispatchThreadsWithIndirectBuffer(sizes.get(), 0);
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(runs, 1);
+}
+
 /// With more memory than they need, fewer threadgroups are in the way of more urgent work.
 TEST_F(Dispatch, LaunchesAskForMoreMemoryWhereOthersMayOvertakeThem) {
     const auto plain = kernel({.name = "plain", .threadgroupBytes = 1000}),
