@@ -31,7 +31,8 @@ constexpr std::uint32_t normalPriority = 1, lowestPriority = 2;
 /// The program takes any size of threadgroup, and nothing in its memory depends on it.
 bool allowsOtherShapes(const ComputePipeline& pipeline) {
     const auto& variant = *pipeline.variant;
-    return !pipeline.linked.state.readsTGSRs && variant.allowsThreadgroupShapes &&
+    const auto& linked = pipeline.linked.state;
+    return !linked.readsTGSRs && linked.maxLMSpillSize == 0 && variant.allowsThreadgroupShapes &&
            variant.threadgroupMemory == 0 && variant.threadgroupArguments.empty();
 }
 

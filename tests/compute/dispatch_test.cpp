@@ -147,13 +147,15 @@ TEST_F(Dispatch, LaunchesAskForAsMuchMemoryAsTheirImageTakes) {
     }
 }
 
-/// Memory says how many threads there are. Those that fit beside the image have room.
-TEST_F(Dispatch, LaunchesFromMemoryLeaveRoomForTheirImage) {
+/// As many as there are: the driver chooses no other shape for them, and where only memory says how
+/// many, those that fit beside the image have room.
+TEST_F(Dispatch, ThreadsHaveRoomForTheMemoryThatTheyKeep) {
     int runs = 0;
     const auto paint = kernel({.name = "paint",
                                .threadBytes = 64,
                                .more =
                                    [](platform::ReplyImage& image) {
+                                       takesAnyShape(image);
                                        image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, 8u);
                                    },
                                .runs = [&](platform::gpu::Launch&) { ++runs; }});
@@ -162,10 +164,11 @@ TEST_F(Dispatch, LaunchesFromMemoryLeaveRoomForTheirImage) {
     const auto encoder = this->encoder();
     encoder->setComputePipelineState(paint.get());
     encoder->setImageblockWidth(16, 8);
+    encoder->dispatchThreads({512, 1, 1}, {3, 1, 1});
     encoder->dispatchThreadsWithIndirectBuffer(sizes.get(), 0);
     encoder->endEncoding();
     run();
-    EXPECT_EQ(runs, 1);
+    EXPECT_EQ(runs, 2);
 }
 
 /// With more memory than they need, fewer threadgroups are in the way of more urgent work.
