@@ -62,8 +62,8 @@ public:
 
     void describe(Kind kind, std::optional<std::uint32_t> state, FunctionDescription description) {
         // Compilers decide what a program takes, so here all take something. Sizes of spills have
-        // classes: programs that run together are in different ones, so that none has room because
-        // of another.
+        // classes: hardly any two programs that run together share one, and so have room because of
+        // each other.
         constexpr std::uint32_t spills[] = {32, 64, 96, 128, 256, 384, 512, 1024, 2048, 4096, 6144};
         description.spillBytes = spills[std::size_t(kind) % std::size(spills)];
         // Those that clear by vertices are described like their kernels.
