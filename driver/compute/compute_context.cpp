@@ -423,13 +423,12 @@ void ComputeContext::launch(const DriverLaunch& launch) {
 void ComputeContext::writeDriverLaunch(const DriverLaunch& launch, eZarnDataBufferPools target) {
     auto table = tableOf(launch);
     const auto tables = tablesOf(table, {});
-    const auto form = launch.size.form;
-    const auto memory =
-        prepareThreadgroups({launch.kernel, table, tables, nullptr, launch.stage}, form,
-                            layOutThreadgroupMemory(launch.kernel, table, form, 0));
+    const auto memory = prepareThreadgroups({launch.kernel, table, tables, nullptr, launch.stage},
+                                            launch.size.form);
+    if (!memory) return;
     loader.emitComputeProgramVariantAndArguments(
         *launch.kernel.variant, table, tables,
-        {target, launch.size.form, launch.size.address, memory});
+        {target, launch.size.form, launch.size.address, *memory});
     if (_sampled) captureProgram(launch.kernel, launch.name);
 }
 
@@ -467,24 +466,31 @@ SizeAddresses ComputeContext::describe(ComputeDriverArgumentTable& table, const 
     return {isKnown ? room.gpu : size.address, room.gpu + sizeof(ComputeSize)};
 }
 
-/// Finds their best shape. Answers how much memory to ask for: at least what they take.
-std::uint32_t ComputeContext::prepareThreadgroups(const Work& work, LaunchForm form,
-                                                  std::uint32_t memory) {
+/// Finds their best shape. Answers how much memory to ask for: at least what they take. None: no
+/// core has as much.
+std::optional<std::uint32_t> ComputeContext::prepareThreadgroups(const Work& work,
+                                                                 LaunchForm form) {
     auto& table = work.driver;
+    const auto image = loader.imageBlockMemory(*work.pipeline.variant);
+    const auto memory = layOutThreadgroupMemory(work.pipeline, table, form, image);
+    if (memory + image > mostMemory) {
+        common.commandBuffer.owner->fail("dispatch", "A core has less threadgroup memory");
+        return std::nullopt;
+    }
     if (form == LaunchForm::direct && allowsOtherShapes(work.pipeline)) {
         table.threadsPerThreadgroup = directTGSizeOptimization(table.threadsPerThreadgroup,
                                                                table.grid, limitsOf(work.pipeline));
     }
-    return limitThreadgroups(work, memory);
+    return limitThreadgroups(work, memory, image);
 }
 
 /// Tells the kernel what the dispatch needs when it is put aside. More memory than a threadgroup
 /// needs keeps others off its core; answers how much to ask for.
-std::uint32_t ComputeContext::limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory) {
+std::uint32_t ComputeContext::limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory,
+                                                std::uint32_t image) {
     constexpr std::uint32_t limitingMemory = 4096;
     const auto& table = work.driver;
     const auto& pipeline = work.pipeline;
-    const auto image = loader.imageBlockMemory(*pipeline.variant);
     const bool limits = _priority == lowestPriority ||
                         (_priority == normalPriority && allowsOtherShapes(pipeline) &&
                          (table.grid.count() != 0 || !isInSubstreams()));
@@ -592,19 +598,15 @@ void ComputeContext::captureProgram(const ComputePipeline& pipeline, const char*
 void ComputeContext::enqueueKernel(const Work& work, const LaunchSize& size) {
     const auto& pipeline = work.pipeline;
     const auto& variant = *pipeline.variant;
-    const auto image = loader.imageBlockMemory(variant);
-    const auto memory = layOutThreadgroupMemory(pipeline, work.driver, size.form, image);
-    if (memory + image > mostMemory) {
-        return common.commandBuffer.owner->fail("dispatch", "A core has less threadgroup memory");
-    }
-    const auto grantedMemory = prepareThreadgroups(work, size.form, memory);
+    const auto memory = prepareThreadgroups(work, size.form);
+    if (!memory) return;
     const bool writesCompressed =
         work.compressedTextures &&
         (*work.compressedTextures & variant.arguments.texturesWritten).any();
     // Textures that it does not bind itself are told by the encoder.
     const bool storesOthers = pipeline.linked.state.hasTextureStores && common.writesCompressed;
     if (writesCompressed || storesOthers) flushCaches();
-    writeLaunch(work, size, grantedMemory);
+    writeLaunch(work, size, *memory);
     finishWork(work.stage);
 }
 

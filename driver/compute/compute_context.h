@@ -254,8 +254,9 @@ private:
     void flushCaches();
     std::uint32_t savePreempted(const SpillInfoGen2::Dispatch& dispatch);
     ThreadgroupLimits limitsOf(const ComputePipeline& pipeline) const;
-    std::uint32_t prepareThreadgroups(const Work& work, LaunchForm form, std::uint32_t memory);
-    std::uint32_t limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory);
+    std::optional<std::uint32_t> prepareThreadgroups(const Work& work, LaunchForm form);
+    std::uint32_t limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory,
+                                    std::uint32_t image);
     /// Tells the program how large the launch is.
     SizeAddresses describe(ComputeDriverArgumentTable& table, const LaunchSize& size);
     std::uint64_t describeWhole(const ComputeDriverArgumentTable& table);
