@@ -207,11 +207,12 @@ void ComputeContext::skipUnlessNeeded(bool measures) {
 }
 
 /// The kernel orders records by what they write and read. Resources that it does not track say
-/// nothing of that, so the memory of the stream does, even if the next record has other memory.
+/// nothing of that, so the memory of the first stream does, even if the next record has other
+/// memory. It stays the same: nobody waits for a record without work, nor for others through it.
 void ComputeContext::suspendComputePass() {
     if (substreams.isRecording()) _suspendedRegion = substreams.continuation();
-    _suspendedStream = common.resourceOf(stream);
-    GantrelResourceListAddResource(common.storage.resourceList, _suspendedStream->_res,
+    if (!_shared) _shared = common.resourceOf(stream);
+    GantrelResourceListAddResource(common.storage.resourceList, _shared->_res,
                                    resourceUsageReadWrite);
     traceEnd();
     endComputePass({}, false);
@@ -221,8 +222,7 @@ void ComputeContext::resumeComputePass() {
     trace(EncoderEvent::passRestarts);
     trace(EncoderEvent::begins);
     beginComputePass();
-    GantrelResourceListAddResource(common.storage.resourceList, _suspendedStream->_res,
-                                   resourceUsageRead);
+    GantrelResourceListAddResource(common.storage.resourceList, _shared->_res, resourceUsageRead);
     if (const auto region = std::exchange(_suspendedRegion, std::nullopt)) {
         beginVirtualSubstreams();
         substreams.continueRegion(*region);

@@ -96,17 +96,21 @@ TEST_F(RecordLife, LaterRecordsFindTheWholeDispatch) {
 }
 
 /// The kernel orders records by what they write and read. One pass can take several that share
-/// nothing else, not even the memory of their control streams.
+/// nothing else, not even the memory of their control streams. Between them may be some without
+/// work, for which nobody waits.
 TEST_F(RecordLife, PartsOfAPassStayInOrder) {
     constexpr std::size_t partCount = 12, dispatches = 100;
     const auto encoder = this->encoder();
     encoder->setComputePipelineState(kernel({.name = "blur"}).get());
     for (std::size_t i = 0; i < partCount * dispatches; ++i) {
-        if (i != 0 && i % dispatches == 0) encoder->insertSplit();
+        for (int split = 0; i != 0 && i % dispatches == 0 && split < 2; ++split) {
+            encoder->insertSplit();
+        }
         encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
     }
     encoder->endEncoding();
-    const auto parts = records();
+    auto parts = records();
+    std::erase_if(parts, [](const Record& record) { return record.header.skip != 0; });
     ASSERT_EQ(parts.size(), partCount);
     constexpr std::uint32_t written = 2, read = 1;
     for (std::size_t i = 1; i < partCount; ++i) {
