@@ -34,7 +34,8 @@ inline void fillBlocks(DataBufferAllocator& buffers, std::mt19937& random) {
     for (const auto stream : {poolRenderStream, poolRenderPatchStream, poolRenderRangeStream}) {
         jumpOver(stream, RenderJump::to);
     }
-    for (const auto stream : {poolComputeStream, poolComputePatchStream, poolComputeRangeStream}) {
+    for (const auto stream : {poolComputeStream, poolComputePatchStream, poolComputeRangeStream,
+                              poolObjectStream, poolMeshStream, poolSetupStream}) {
         jumpOver(stream, ComputeJump::to);
     }
 }
