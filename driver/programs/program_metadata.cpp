@@ -112,7 +112,9 @@ ProgramTables::ProgramTables(const CorvicDeserializedReply& reply, bool auxiliar
                                  : std::optional(load.u32(LoadField::entryOffset));
     const auto codeBytes = reply.section(SectionGroup::text).bytes.size();
     entryOffset = entry.value_or(0);
-    isWhole = program && load && entry && entryOffset < codeBytes;
+    constexpr std::uint32_t mostTemporaries = 256;  // that a thread can have
+    isWhole = program && load && entry && entryOffset < codeBytes &&
+              program.u32(ProgramField::temporaries) <= mostTemporaries;
 
     if (program.vector<MetadataTable>(ProgramField::constantPhase).empty()) return;
     const auto starts = load.vector<std::uint32_t>(LoadField::constantPhaseStarts);
