@@ -49,17 +49,17 @@ constexpr std::uint32_t mostMemory = 255 * 256;  // that a launch can ask for
 /// Arguments in threadgroup memory lie behind what the program takes for itself. Where only memory
 /// says how many threads there are, there may be as many as the program and the core allow, beside
 /// the bytes of their image.
-std::uint32_t layOutThreadgroupMemory(const ComputePipeline& pipeline,
+std::uint64_t layOutThreadgroupMemory(const ComputePipeline& pipeline,
                                       ComputeDriverArgumentTable& table, LaunchForm form,
                                       std::uint32_t image) {
-    auto total = pipeline.variant->threadgroupMemory;
+    std::uint64_t total = pipeline.variant->threadgroupMemory;
     for (const auto argument : pipeline.variant->threadgroupArguments) {
-        table.threadgroupOffsets[argument] = total | inThreadgroupMemory;
+        table.threadgroupOffsets[argument] = std::uint32_t(total) | inThreadgroupMemory;
         total += table.threadgroupLengths[argument];
     }
     const auto known = total + pipeline.memoryOfThreads(table.threadsPerThreadgroup.count());
     if (form != LaunchForm::allFromMemory) return known;
-    const auto room = mostMemory - std::min(image, mostMemory);
+    const std::uint64_t room = mostMemory - std::min(image, mostMemory);
     return std::max(known,
                     std::min(total + pipeline.memoryOfThreads(pipeline.maximumThreads), room));
 }
@@ -481,7 +481,7 @@ std::optional<std::uint32_t> ComputeContext::prepareThreadgroups(const Work& wor
         table.threadsPerThreadgroup = directTGSizeOptimization(table.threadsPerThreadgroup,
                                                                table.grid, limitsOf(work.pipeline));
     }
-    return limitThreadgroups(work, memory, image);
+    return limitThreadgroups(work, std::uint32_t(memory), image);
 }
 
 /// Tells the kernel what the dispatch needs when it is put aside. More memory than a threadgroup
