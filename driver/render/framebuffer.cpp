@@ -68,7 +68,10 @@ TileSize tileOf(Device& device, const FramebufferDriverConfig& config,
     const auto size = chooseTileSize(layout.bytesPerSample, config.compilerConfig.rasterSampleCount,
                                      config.threadgroupMemoryLength);
     const bool isConsistent = device.options.get<DeviceOptions::ConsistentTileSize>();
-    return isConsistent && !standalone ? device.smallestTile->shrinkTo(size) : size;
+    if (!isConsistent || standalone) return size;
+    // Encoders that share a pass need the same tiles, whatever other passes get in between.
+    constexpr TileSize smallest{16, 16};
+    return device.smallestTile->shrinkTo(config.isShared ? smallest : size);
 }
 
 /// So many samples that even a full tile of theirs has room in the smallest tile: the layout of

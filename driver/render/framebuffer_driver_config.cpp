@@ -185,7 +185,8 @@ void FramebufferDriverConfig::addResolve(std::size_t index, const AttachmentImag
     watchHazards(image);
 }
 
-void FramebufferDriverConfig::leaveEndOpen() {
+void FramebufferDriverConfig::share() {
+    isShared = true;
     actions.deferred = present;
     actions.store = actions.resolve = actions.dontCare = 0;
 }

@@ -84,8 +84,9 @@ struct FramebufferDriverConfig {
 
     /// What the attachment is resolved to.
     void addResolve(std::size_t index, const AttachmentImage& image);
-    /// What becomes of the attachments is settled later, whatever was said of it.
-    void leaveEndOpen();
+    /// Other encoders have part in the pass, with configurations of their own. What becomes of the
+    /// attachments is settled later, whatever was said of it.
+    void share();
 
     std::array<DriverAttachmentConfig, attachmentCount> attachments;
     AttachmentMask present = 0, resolvePresent = 0, memoryless = 0;
@@ -96,6 +97,7 @@ struct FramebufferDriverConfig {
     // How depth and stencil are resolved, as the GPU knows it.
     std::uint32_t depthFilter = 0, stencilFilter = 0;
 
+    bool isShared = false;
     bool exactActions = false;  ///< the application means them literally
     bool clearsNotResolved = false;
     bool attachmentFlag = false;

@@ -24,7 +24,7 @@ bool ZarnFenworFamilyRenderContext_tlqnext::initWithCommandBuffer(
         return true;
     }
     _memory = platform::make<Zarn::SharedPassMemory>(*commandBuffer);
-    config.leaveEndOpen();
+    config.share();
     makeFramebuffer(config, size, blocks.framebuffers);
     beginPass(blocks.suspendedContexts, _memory->commandBuffer, *_memory->storage, *_framebuffer,
               *descriptor,

@@ -937,6 +937,27 @@ TEST_F(SuspendedPasses, CannotSpillFromOtherTiles) {
     }
 }
 
+struct SameTilesOption {
+    SameTilesOption() { setenv("ZARN_FORCE_CONSISTENT_TILE_SIZE", "1", 1); }
+};
+/// A process reads its options once, so this one only works in a process of its own.
+class SuspendedPassesWithSameTiles : SameTilesOption, public SuspendedPasses {};
+
+/// What lies in the tiles alone cannot go on in others, which all passes get after a large one.
+TEST_F(SuspendedPassesWithSameTiles, KeepTheirTiles) {
+    if (!device->impl()->options.get<DeviceOptions::ConsistentTileSize>()) GTEST_SKIP();
+    pass->colorAttachments[1].texture = image(TLQResourceOptionsStorageModeMemoryless);
+    const auto large = platform::make<TLQRenderPassDescriptor>();
+    large->colorAttachments[0].texture = image(0, TLQPixelFormatRGBA32F, 4);
+    const auto first = begun(), second = begun();
+    encode(*first, begins, 1);
+    begun()->renderCommandEncoderWithDescriptor(large.get(), 0)->endEncoding();
+    encode(*second, ends, 2);
+    commit({first, second});
+    EXPECT_EQ(drawsOf(*first), "1 2 | ");
+    EXPECT_EQ(content(), sumOf(1, 2));
+}
+
 /// What lies in the tiles alone cannot wait for other work.
 TEST_F(SuspendedPasses, CannotBeInterruptedWhenNothingCanStoreThem) {
     pass->colorAttachments[1].texture = image(TLQResourceOptionsStorageModeMemoryless);
