@@ -144,6 +144,7 @@ std::uint64_t ContextCommon::usePrivateData() {
     const auto* const classic = commandBuffer.commandBuffer;
     auto* const buffer = classic ? classic->privateData() : nullptr;
     if (!buffer) return 0;
+    storage.apiResources.add(buffer);  // the command buffer may get another one
     useDriverMemory(*buffer);
     return buffer->gpuAddress() + classic->privateDataOffset();
 }

@@ -849,11 +849,13 @@ TEST_F(Dispatch, ProgramsLearnWhatTheDriverKnows) {
                     const auto record = launch.buffer<const std::uint64_t>(whole);
                     const auto groups = launch.at<const std::uint32_t>(record[1]);
                     const auto threads = launch.at<const std::uint32_t>(record[2]);
+                    const auto given = launch.buffer<const std::uint64_t>(pass)[10];
                     seen.push_back({byThree, launch.buffer<const std::uint32_t>(stageInRegion)[3],
-                                    launch.buffer<const std::uint64_t>(pass)[10], groups[0],
-                                    threads[0], record[3]});
+                                    launch.at<const std::uint32_t>(given)[0], groups[0], threads[0],
+                                    record[3]});
                 }});
-    const auto data = device->newBufferWithLength(4096, 0);
+    auto data = device->newBufferWithLength(65536, 0);
+    static_cast<std::uint32_t*>(data->contents())[16] = 99;
     buffer->setPrivateData(data.get(), 64);
     const auto encoder = this->encoder();
     encoder->setComputePipelineState(curious.get());
@@ -869,10 +871,11 @@ TEST_F(Dispatch, ProgramsLearnWhatTheDriverKnows) {
         EXPECT_EQ(encoder->impl().bindings.address(record) % 16, 0u) << record;
     }
     encoder->endEncoding();
+    buffer->setPrivateData(nullptr, 0);  // later encoders get other data
+    data = nullptr;
     run();
-    const auto given = data->gpuAddress() + 64;
-    EXPECT_EQ(seen, (decltype(seen){{0x1'AAAAAAAA, 7, given, 5, 32, region},
-                                    {0x1'AAAAAAAA, 7, given, 3, 8, region}}));
+    EXPECT_EQ(seen, (decltype(seen){{0x1'AAAAAAAA, 7, 99, 5, 32, region},
+                                    {0x1'AAAAAAAA, 7, 99, 3, 8, region}}));
 }
 
 struct SplitOption {
