@@ -346,6 +346,12 @@ bool Framebuffer::hasTilesFor(const Framebuffer& other) const {
            (other._spilled.bytesPerTile == 0 || other._spilled == _spilled);
 }
 
+void Framebuffer::shareTilesWith(const Framebuffer& other) {
+    _isUnsplittable |= other._isUnsplittable;
+    config.imageblockSampleLength =
+        std::max(config.imageblockSampleLength, other.config.imageblockSampleLength);
+}
+
 void Framebuffer::describeLoads(const BackgroundObjectProgramKey& afterSplit) {
     _background.sampler = defaultSampler();
     _backgroundDriver.spilled = _spilled;

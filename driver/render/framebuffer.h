@@ -118,6 +118,8 @@ public:
     bool lacksMemory() const { return _spilled.bytesPerTile != 0 && !_spilledBuffer; }
     /// Whether pixels of the other one find all that is theirs in a record with these tiles.
     bool hasTilesFor(const Framebuffer& other) const;
+    /// They are in such a record, which keeps what either of the two needs.
+    void shareTilesWith(const Framebuffer& other);
     void updateResourceGroupUsage(ResourceGroupUsage& usage) const;
     void addAPIResources(TLQResourceList* list) const;
     /// `mask`: of `ResourceMask`.

@@ -44,6 +44,7 @@ bool RenderContext::take(RenderContext& next) {
     last.common.buffers.writeStream(poolRenderStream,
                                     RenderJump::to(next.open.body->tiling.controlStream));
     open.streamEnd = &next;
+    framebuffer.shareTilesWith(next.framebuffer);
     takeTables(next);
     takeMarks(*next.open.body, *open.body);
     open.merge(next.open);

@@ -958,6 +958,30 @@ TEST_F(SuspendedPassesWithSameTiles, KeepTheirTiles) {
     EXPECT_EQ(content(), sumOf(1, 2));
 }
 
+/// Nobody stores what programs keep beside the targets, whichever encoder asks for room for it.
+TEST_F(SuspendedPasses, AreNotInterruptedWhenOneCannotBe) {
+    const auto keep = [](Launch& launch) {
+        const auto number = launch.buffer<const std::uint32_t>(0)[0];
+        for (std::uint32_t i = 0; i < width * height; ++i) {
+            auto* const texel = launch.tiles->at(i % width, i / width);
+            auto* const kept = texel + sizeof number;
+            if (number == 2) std::memcpy(kept, &number, sizeof number);
+            if (number == 3) std::memcpy(texel, kept, sizeof number);
+        }
+    };
+    shapes = makePipeline({.name = "keep", .buffers = {0}, .runs = keep});
+    for (int i = 0; i < 20; ++i) {
+        const auto commands = begun();
+        pass->imageblockSampleLength = 0;
+        encode(*commands, begins, 1);
+        pass->imageblockSampleLength = 8;
+        encode(*commands, goesOn, 2);
+        encode(*commands, ends, 3);
+        commit({commands});
+        ASSERT_EQ(content(), 2u);
+    }
+}
+
 /// What lies in the tiles alone cannot wait for other work.
 TEST_F(SuspendedPasses, CannotBeInterruptedWhenNothingCanStoreThem) {
     pass->colorAttachments[1].texture = image(TLQResourceOptionsStorageModeMemoryless);
