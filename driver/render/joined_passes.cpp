@@ -26,8 +26,12 @@ bool RenderContext::canTake(const RenderContext& next) const {
     // A record has the tiles and the rates of the framebuffer that it began with.
     const bool hasTiles = framebuffer.hasTilesFor(next.framebuffer) &&
                           next.framebuffer.config.rateMap == framebuffer.config.rateMap;
+    // Command buffers say for themselves whether they render, and on which cores.
+    const bool runsAlike =
+        next._skips == _skips && next.common.buffers.coreMode == common.buffers.coreMode;
     return !next._continues && !runsFunctions && sameSamples && sameResults && hasTiles &&
-           scissors.hasRoomFor(next.scissors) && depthBiases.hasRoomFor(next.depthBiases) &&
+           runsAlike && scissors.hasRoomFor(next.scissors) &&
+           depthBiases.hasRoomFor(next.depthBiases) &&
            std::memcmp(&geometry, &nextGeometry, sizeof geometry) == 0;
 }
 

@@ -869,6 +869,18 @@ TEST_F(SuspendedPasses, NeedAllTheirPartsInOrder) {
     EXPECT_TRUE(first->error() && second->error());
 }
 
+/// Each command buffer says for itself whether it renders.
+TEST_F(SuspendedPasses, LeaveOutOnlyWhatIsSkipped) {
+    for (const int skipped : {0, 1}) {
+        const std::vector commands{begun(), begun()};
+        commands[skipped]->setSkipRender(true);
+        encode(*commands[0], begins, 1);
+        encode(*commands[1], ends, 2);
+        commit(commands);
+        EXPECT_EQ(content(), skipped == 0 ? 2u : 1u);
+    }
+}
+
 /// A record has the tiles and the rates of its first encoder.
 TEST_F(SuspendedPasses, GoOnInAnotherRecordWithOtherTiles) {
     TLQRasterizationRateMapDescriptor rates;
