@@ -35,7 +35,7 @@ std::vector<Part> partsOf(const std::vector<GantrelTellan4CommandBuffer*>& buffe
 
 bool sameImage(const AttachmentImage& a, const AttachmentImage& b) {
     return a.resource == b.resource && a.slice == b.slice && a.level == b.level &&
-           a.depthPlane == b.depthPlane;
+           a.depthPlane == b.depthPlane && a.flipped == b.flipped;
 }
 
 bool drawToTheSame(const Framebuffer& a, const Framebuffer& b) {

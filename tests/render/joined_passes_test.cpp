@@ -746,6 +746,39 @@ TEST_F(SuspendedPasses, StoreWhatTheLastWordSays) {
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
+/// Which way up a picture is stored belongs to its target: a later encoder may name another one,
+/// but cannot turn what is drawn to itself.
+TEST_F(SuspendedPasses, AreStoredUpsideDownWhenTheLastWordSaysSo) {
+    const auto rows = device->newBufferWithLength(4 * width * height, 0);
+    TLQTextureDescriptor descriptor;
+    descriptor.pixelFormat = TLQPixelFormatR32UI;
+    descriptor.width = width;
+    descriptor.height = height;
+    descriptor.usage = TLQTextureUsageRenderTarget;
+    const auto picture = rows->newTextureWithDescriptor(&descriptor, 0, 4 * width);
+    auto& color = pass->colorAttachments[0];
+    for (const std::uint64_t samples : {4, 1}) {
+        const auto raise = [samples](Launch& launch) {
+            for (std::uint32_t i = 0; i < samples; ++i) ++*launch.tiles->at(0, 0, 0, i);
+        };
+        shapes = makePipeline({.name = "first pixel", .buffers = {0}, .runs = raise}, samples);
+        color.texture = samples > 1 ? image(0, TLQPixelFormatR32UI, samples) : picture;
+        color.resolveTexture = samples > 1 ? picture : nullptr;
+        color.storeAction = samples > 1 ? TLQStoreActionResolve : TLQStoreActionStore;
+        for (const bool flipped : {false, true}) {
+            const auto commands = begun();
+            color.verticalFlip = !flipped;
+            encode(*commands, begins, 1);
+            color.verticalFlip = flipped;
+            encode(*commands, ends, 1);
+            commit({commands});
+            EXPECT_EQ(bool(commands->error()), samples == 1);
+            const auto* const texels = static_cast<const std::uint32_t*>(rows->contents());
+            if (samples > 1) EXPECT_EQ(texels[flipped ? width * (height - 1) : 0], 2u);
+        }
+    }
+}
+
 /// Stencil may be that of the sample whose depth is chosen, also when depth itself is not resolved.
 TEST_F(SuspendedPasses, ResolveStencilLikeTheDepthThatSomebodyChose) {
     constexpr std::uint64_t nearest = 1, farthest = 2, likeDepth = 1;
