@@ -171,7 +171,7 @@ using VisibilityEntry = std::uint16_t;  ///< counts words: results have two
 
 void VisibilityClear::begin(std::uint64_t results) {
     _results = results;
-    if (!_cleared) _cleared = std::make_unique<VisibilitySlots>();
+    if (!_used) _used = std::make_unique<VisibilitySlots>();
     const auto& program = *_common.device.uscStateLoader->clearVisibilityVertex;
     _loader.useProgram(program, _record.vertexSpill);
 
@@ -210,9 +210,9 @@ void VisibilityClear::addEntry(std::uint32_t slot) {
 
 /// A slot that is used again goes on counting, also in another record.
 std::uint64_t VisibilityClear::addSlot(std::uint32_t slot) {
-    slot %= _cleared->size();  // as draws name it
-    if (_cleared->test(slot)) return 0;
-    _cleared->set(slot);
+    slot %= _used->size();  // as draws name it
+    if (_used->test(slot)) return 0;
+    _used->set(slot);
     const bool isFull = _open.draw.count() == _capacity;
     if (isFull) {
         end();
@@ -233,13 +233,19 @@ void VisibilityClear::List::leaveOut(const VisibilitySlots& slots) {
     std::copy_n(reinterpret_cast<const std::uint8_t*>(words.data()), bytes, entries);
 }
 
-void VisibilityClear::goOnBehind(VisibilitySlots& cleared) {
-    _open.leaveOut(cleared);
+void VisibilityClear::keepSlot(std::uint32_t slot) {
+    if (!_used) _used = std::make_unique<VisibilitySlots>();
+    _used->set(slot % _used->size());
+}
+
+void VisibilityClear::goOnBehind(VisibilitySlots& used) {
+    if (!_used) return;
+    if (_open.entries) _open.leaveOut(used);
     for (auto& list : _ended) {
-        list.leaveOut(cleared);
+        list.leaveOut(used);
         list.draw.end();
     }
-    cleared |= *_cleared;
+    used |= *_used;
 }
 
 /// It takes two vertices to make a line.

@@ -97,9 +97,11 @@ public:
     void begin(std::uint64_t results);
     /// Answers which groups of state the next draw must send again: some when there was a new draw.
     [[nodiscard]] std::uint64_t addSlot(std::uint32_t slot);
-    /// Others have cleared these slots for the same pass before: what they have counted stays. Adds
-    /// its own slots, and gets no others from then on.
-    void goOnBehind(VisibilitySlots& cleared);
+    /// Of an encoder that clears nothing. Nobody behind it clears the slot either.
+    void keepSlot(std::uint32_t slot);
+    /// Others have counted in these slots for the same pass before: that stays. Adds its own slots,
+    /// and gets no others from then on.
+    void goOnBehind(VisibilitySlots& used);
     void end();
 
 private:
@@ -118,7 +120,7 @@ private:
     List _open;
     std::vector<List> _ended;  ///< with entries, of the whole pass
     std::uint32_t _capacity = 0, _lastSlot = 0;
-    std::unique_ptr<VisibilitySlots> _cleared;  ///< for the whole pass; none before the first list
+    std::unique_ptr<VisibilitySlots> _used;  ///< in the whole pass; none before the first list
 };
 
 /// Makes the GPU wait before it stores depth, for devices that must: where a pass reads the depth

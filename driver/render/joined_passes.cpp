@@ -64,9 +64,8 @@ bool RenderContext::take(RenderContext& next) {
     return true;
 }
 
-void RenderContext::keepVisibilityResults(ClearedResults& cleared) {
-    if (!_clearsVisibility) return;
-    _visibilityClear.goOnBehind(cleared[framebuffer.config.visibilityResults]);
+void RenderContext::keepVisibilityResults(UsedResults& used) {
+    _visibilityClear.goOnBehind(used[framebuffer.config.visibilityResults]);
 }
 
 /// Draws name the entries by their index, scissors are corrected by their address.
@@ -121,9 +120,9 @@ void RenderContext::endJoinedPass(RenderContext* next) {
 }
 
 std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts) {
-    RenderContext::ClearedResults cleared;
+    RenderContext::UsedResults used;
     for (const auto& part : parts) {
-        part.context->keepVisibilityResults(cleared);
+        part.context->keepVisibilityResults(used);
         part.context->framebuffer.storeActions.finalize();
     }
     std::vector<std::span<const PassPart>> records;

@@ -89,10 +89,10 @@ public:
     [[nodiscard]] bool take(RenderContext& next);
     /// For the first context of a record that is not the pass's first one. `last`: of that before.
     void goOnBehind(RenderContext& last);
-    using ClearedResults = std::map<const GantrelTellanBuffer*, VisibilitySlots>;
+    using UsedResults = std::map<const GantrelTellanBuffer*, VisibilitySlots>;
     /// Called for each context in turn, before they are joined: what those before have counted is
     /// not cleared again.
-    void keepVisibilityResults(ClearedResults& cleared);
+    void keepVisibilityResults(UsedResults& used);
     /// In place of `endRenderPass`. Unless this is the last record of the pass, what is in the
     /// tiles is kept for `next`, the context that goes on with it.
     void endJoinedPass(RenderContext* next);

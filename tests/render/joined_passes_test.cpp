@@ -814,28 +814,34 @@ TEST_F(SuspendedPasses, ResolveStencilLikeTheDepthThatSomebodyChose) {
 }
 
 /// Each encoder may count in another buffer, or name none. What the pass has counted there before
-/// stays, in one record or in several.
+/// stays, in one record or in several; what was there before the pass, if the first to count there
+/// clears nothing.
 TEST_F(SuspendedPasses, CountWhereEachEncoderSays) {
     constexpr std::uint64_t pixels = width * height, untouched = 7;
     const Ref<GantrelTellanBuffer> buffers[] = {nullptr, device->newBufferWithLength(8, 0),
                                                 device->newBufferWithLength(8, 0)};
-    pass->clearVisibilityResults = true;
-    for (const bool interrupted : {false, true}) {
-        for (int order = 0; order < 27; ++order) {
-            const int named[] = {order / 9, order / 3 % 3, order % 3};
-            SCOPED_TRACE(testing::PrintToString(named) + (interrupted ? ", interrupted" : ""));
+    constexpr unsigned all = 7, onlyFirst = 1, onlyLater = 6;
+    for (const unsigned clearing : {all, onlyFirst, onlyLater}) {
+        for (int order = 0; order < 2 * 27; ++order) {
+            const bool interrupted = order % 2;
+            const int named[] = {order / 18, order / 6 % 3, order / 2 % 3};
+            SCOPED_TRACE(testing::PrintToString(named) + (interrupted ? ", interrupted" : "") +
+                         ", clearing " + std::to_string(clearing));
+            std::uint64_t expected[] = {0, untouched, untouched};
             for (int i : {1, 2}) *static_cast<std::uint64_t*>(buffers[i]->contents()) = untouched;
             const auto commands = begun();
             for (int i = 0; i < 3; ++i) {
+                auto& count = expected[named[i]];
                 pass->visibilityResultBuffer = buffers[named[i]];
+                pass->clearVisibilityResults = clearing >> i & 1;
+                if (pass->clearVisibilityResults && count == untouched) count = 0;
+                count += pixels;
                 encode(*commands, i == 0 ? begins : i == 1 ? goesOn : ends, 1);
                 if (interrupted) commands->computeCommandEncoder()->endEncoding();
             }
             commit({commands});
             for (int i : {1, 2}) {
-                const auto count = std::uint64_t(std::ranges::count(named, i));
-                EXPECT_EQ(*static_cast<std::uint64_t*>(buffers[i]->contents()),
-                          count ? count * pixels : untouched);
+                EXPECT_EQ(*static_cast<std::uint64_t*>(buffers[i]->contents()), expected[i]);
             }
         }
     }
