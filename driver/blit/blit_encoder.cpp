@@ -161,6 +161,7 @@ void ZarnFenworFamilyBlitContext::optimizeContentsForTexture(GantrelTellanTextur
 void ZarnFenworFamilyBlitContext::getTextureAccessCounters(
     GantrelTellanTexture* texture, const TLQRegion& region, std::uint64_t level,
     std::uint64_t slice, bool reset, GantrelTellanBuffer* counters, std::uint64_t offset) {
+    const Zarn::UserCommand command(toldContext());
     map({.kind = Zarn::eZarnSparseTextureDispatchType::counters,
          .pages = {texture, slice, level, region.origin},
          .size = region.size,

@@ -76,6 +76,7 @@ private:
                               const GantrelTellanTexture* other) override;
     Zarn::QSLBlitDispatchContext& kernels() override;
     Zarn::Fenwo::BlitDispatchContext& mappings() override;
+    Zarn::ContextCommon* toldContext() override { return _context ? &_context->common : nullptr; }
     void switchContextIfNeeded(bool useKernels);
 
     ZarnFenworFamilyCommandBuffer* _owner = nullptr;  ///< keeps this encoder

@@ -156,6 +156,7 @@ void BlitOperations<Encoder>::copyFromBuffer(GantrelTellanBuffer* source,
                                              std::uint64_t sourceOffset,
                                              GantrelTellanBuffer* destination,
                                              std::uint64_t destinationOffset, std::uint64_t size) {
+    const UserCommand command(toldContext());
     if (!takesBlits() || !this->reaches(source, sourceOffset, size) ||
         !this->reaches(destination, destinationOffset, size)) {
         return;
@@ -172,6 +173,7 @@ void BlitOperations<Encoder>::copyFromBuffer(GantrelTellanBuffer* source,
                                              GantrelTellanTexture* destination, std::uint64_t slice,
                                              std::uint64_t level, TLQOrigin origin,
                                              std::uint64_t options) {
+    const UserCommand command(toldContext());
     if (!takesBlits()) return;
     const auto to = regionOf(destination, slice, level, origin, size, options);
     if (!to) return;
@@ -186,6 +188,7 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source, std:
                                               std::uint64_t destinationOffset,
                                               std::uint64_t bytesPerRow,
                                               std::uint64_t bytesPerImage, std::uint64_t options) {
+    const UserCommand command(toldContext());
     if (!takesBlits()) return;
     const auto from = regionOf(source, slice, level, origin, size, options);
     if (!from) return;
@@ -202,6 +205,7 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
                                               std::uint64_t destinationSlice,
                                               std::uint64_t destinationLevel,
                                               TLQOrigin destinationOrigin, std::uint64_t) {
+    const UserCommand command(toldContext());
     if (!takesBlits()) return;
     const auto from = regionOf(source, sourceSlice, sourceLevel, sourceOrigin, size);
     if (!from) return;
@@ -218,6 +222,7 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
                                               std::uint64_t destinationSlice,
                                               std::uint64_t destinationLevel,
                                               std::uint64_t sliceCount, std::uint64_t levelCount) {
+    const UserCommand command(toldContext());
     if (!takesBlits() || sliceCount == 0 || levelCount == 0) return;
     const auto from = levelOf(source, sourceSlice, sourceLevel);
     if (!from) return;
@@ -237,6 +242,7 @@ void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
 template <class Encoder>
 void BlitOperations<Encoder>::copyFromTexture(GantrelTellanTexture* source,
                                               GantrelTellanTexture* destination) {
+    const UserCommand command(toldContext());
     if (!takesBlits()) return;
     const auto from = levelOf(source, 0, 0);
     if (!from) return;
@@ -252,6 +258,7 @@ void BlitOperations<Encoder>::copyFromTensor(GantrelTellanTensor* source,
                                              TLQTensorSlice sourceSlice,
                                              GantrelTellanTensor* destination,
                                              TLQTensorSlice destinationSlice) {
+    const UserCommand command(toldContext());
     if (!takesBlits()) return;
     if (!source || !destination) return this->fail(__func__, "There is no tensor");
     const auto& from = static_cast<ZarnFenworFamilyTensor&>(*source);
@@ -281,12 +288,14 @@ void BlitOperations<Encoder>::fill(GantrelTellanBuffer* buffer, TLQRange range,
 template <class Encoder>
 void BlitOperations<Encoder>::fillBuffer(GantrelTellanBuffer* buffer, TLQRange range,
                                          std::uint8_t value) {
+    const UserCommand command(toldContext());
     if (takesBlits()) fill(buffer, range, {&value, 1});
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::fillBufferPattern4(GantrelTellanBuffer* buffer, TLQRange range,
                                                  std::uint32_t pattern) {
+    const UserCommand command(toldContext());
     if (!takesBlits()) return;
     std::array<std::uint8_t, sizeof pattern> bytes;
     std::memcpy(bytes.data(), &pattern, sizeof pattern);
@@ -297,6 +306,7 @@ template <class Encoder>
 void BlitOperations<Encoder>::fillTexture(GantrelTellanTexture* texture, std::uint64_t level,
                                           std::uint64_t slice, TLQRegion region, const void* bytes,
                                           std::uint64_t length) {
+    const UserCommand command(toldContext());
     if (!takesBlits()) return;
     const auto place = regionOf(texture, slice, level, region.origin, region.size);
     if (!place) return;
@@ -311,6 +321,7 @@ void BlitOperations<Encoder>::fillTexture(GantrelTellanTexture* texture, std::ui
 
 template <class Encoder>
 void BlitOperations<Encoder>::generateMipmapsForTexture(GantrelTellanTexture* texture) {
+    const UserCommand command(toldContext());
     if (!takesBlits() || !storedLevelOf(texture, 0, 0)) return;
     static_cast<ZarnFenworFamilyDevice*>(this->device())
         ->telemetry()
@@ -363,6 +374,7 @@ bool BlitOperations<Encoder>::hasCommands(const GantrelTellanIndirectCommandBuff
 template <class Encoder>
 void BlitOperations<Encoder>::resetCommandsInBuffer(GantrelTellanIndirectCommandBuffer* commands,
                                                     TLQRange range) {
+    const UserCommand command(toldContext());
     if (!takesBlits() || !hasCommands(commands, range) || range.length == 0) return;
     const auto& known = static_cast<ZarnFenworFamilyIndirectCommandBuffer&>(*commands);
     commandsFor(nullptr).commands.blitICBCommon({commands, known.gpuAddress()}, {},
@@ -376,6 +388,7 @@ template <class Encoder>
 void BlitOperations<Encoder>::copyIndirectCommandBuffer(
     GantrelTellanIndirectCommandBuffer* source, TLQRange range,
     GantrelTellanIndirectCommandBuffer* destination, std::uint64_t destinationIndex) {
+    const UserCommand command(toldContext());
     if (!takesBlits() || !hasCommands(source, range) ||
         !hasCommands(destination, {destinationIndex, range.length}) || range.length == 0) {
         return;

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "driver/blit/blit_context.h"
+#include "driver/submission/context_common.h"
 #include "driver/submission/encoder_interface.h"
 
 namespace Zarn {
@@ -81,6 +82,7 @@ public:
                                    std::uint64_t destinationIndex) override;
     /// Commands are as good as they get.
     void optimizeIndirectCommandBuffer(GantrelTellanIndirectCommandBuffer*, TLQRange) override {
+        const UserCommand command(toldContext());
         takesBlits();
     }
 
@@ -91,6 +93,9 @@ protected:
     virtual BlitWay commandsFor(const GantrelTellanTexture* texture,
                                 const GantrelTellanTexture* other = nullptr) = 0;
     virtual QSLBlitDispatchContext& kernels() = 0;
+    /// Where tools find the launches of the last operation; none when they ask for those of all.
+    /// What only stores texels in another way is no operation to them.
+    virtual ContextCommon* toldContext() { return nullptr; }
     /// The level of the slice, if the texture has it.
     std::optional<BlitTexturePlace> levelOf(GantrelTellanTexture* texture, std::uint64_t slice,
                                             std::uint64_t level,

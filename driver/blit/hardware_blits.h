@@ -37,6 +37,8 @@ public:
           _encoderIdentifier(encoderIdentifier),
           _stage(stage) {}
 
+    ContextCommon& common() { return _common; }
+
     // ---- Records. Blits open one when they need it.
 
     void beginComputePassIfNeeded();

@@ -18,6 +18,8 @@ public:
     void updateTextureMappings(GantrelTellanTexture* texture, std::uint64_t mode,
                                const TLQRegion* regions, const std::uint64_t* levels,
                                const std::uint64_t* slices, std::uint64_t count) override {
+        if (!this->isOpen()) return;
+        const UserCommand command(&mappings().common());
         for (std::uint64_t i = 0; i < count; ++i) {
             map({.kind = sparseDispatchOf(mode),
                  .pages = {texture, slices[i], levels[i], regions[i].origin},
@@ -32,6 +34,7 @@ public:
     void updateTextureMapping(GantrelTellanTexture* texture, std::uint64_t mode,
                               GantrelTellanBuffer* indirectBuffer, std::uint64_t offset) override {
         if (!this->isOpen()) return;
+        const UserCommand command(&mappings().common());
         const auto* const fault =
             mappings().sparseTextureIndirect(texture, mode, indirectBuffer, offset);
         if (fault) return this->fail(__func__, fault);
@@ -43,6 +46,8 @@ public:
                                         std::uint64_t destinationSlice,
                                         std::uint64_t destinationLevel,
                                         TLQOrigin destinationOrigin) override {
+        if (!this->isOpen()) return;
+        const UserCommand command(&mappings().common());
         map({.kind = eZarnSparseTextureDispatchType::move,
              .pages = {source, sourceSlice, sourceLevel, sourceOrigin},
              .size = sourceSize,

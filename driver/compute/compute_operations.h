@@ -40,8 +40,11 @@ public:
                                           std::uint32_t) override {
         if (isOpen()) _impl->common.countBatches(first, last);
     }
+    /// Of all dispatches since the last call.
     bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override {
-        return isOpen() && _impl->common.userDrawTokenIndex(minimum, maximum);
+        if (!isOpen()) return false;
+        _impl->common.endUserCommand();
+        return _impl->common.userDrawTokenIndex(minimum, maximum);
     }
     std::uint32_t commandBatchIdOffset() const override { return 0; }
 

@@ -53,7 +53,9 @@ void Draws::beginCommand() {
     if (!_pass.sampled) _common.beginUserCommand();
 }
 
-void Draws::endCommand() { _commandEnd = _common.batches; }
+void Draws::endCommand() {
+    if (!_pass.sampled) _common.endUserCommand();
+}
 
 bool Draws::begin(std::uint64_t type) {
     beginCommand();
@@ -116,7 +118,7 @@ void Draws::sendState() {
 void Draws::count() {
     _pass.noticeDraw();
     ++_common.batches;
-    if (!_pass.sampled) endCommand();
+    endCommand();
     endSampled();
 }
 

@@ -87,7 +87,6 @@ public:
     // driver draws between commands.
     void beginCommand();
     void endCommand();
-    std::uint32_t commandEnd() const { return _commandEnd; }  ///< one past its last batch
 
     // ---- For commands of indirect command buffers
 
@@ -166,7 +165,6 @@ private:
     RenderState& _state;
     StageTable _vertexTable, _fragmentTable, _tileTable;
     Tessellation _tessellation;
-    std::uint32_t _commandEnd = 0;
     std::uint64_t _toolsStages = 0;  ///< whose programs do not know their tools buffer yet
 };
 

@@ -81,7 +81,7 @@ void Draws::dispatchThreadsPerTile(TileSize threads, const std::optional<TLQRegi
     makeRoom(RenderContext::otherResources + arguments.mostResources());
     if (isCorrected) correctRegion(regions[0], layer, dispatch);
     runOnTiles(program, dispatch);
-    if (!_pass.sampled) endCommand();
+    endCommand();
 }
 
 void Draws::correctRegion(const TLQRegion& region, std::optional<std::uint32_t> layer,

@@ -167,7 +167,7 @@ void RenderIndirectExecutionContextGen4::execute(ZarnFenworFamilyIndirectCommand
         RenderJump{RenderLink{}.set<RenderLink::Call>().set<AddressHighBits>(entry),
                    std::uint32_t(entry)});
     _context.draws.count();
-    _context.draws.endCommand();  // also of sampled encoders
+    common.endUserCommand();  // also of sampled encoders
 }
 
 /// Only the GPU knows what commands use that bring their pipelines along.

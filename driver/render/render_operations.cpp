@@ -310,17 +310,6 @@ void RenderOperations<Encoder>::setColorStoreAction(std::uint64_t action, std::u
     if (isOpen()) this->fail(__func__, "There is no such attachment");
 }
 
-// ---- Counters
-
-template <class Encoder>
-bool RenderOperations<Encoder>::commandBatchIdRangeMin(std::uint32_t* minimum,
-                                                       std::uint32_t* maximum) {
-    if (!isOpen() || !_impl->common.userDrawTokenIndex(minimum, maximum)) return false;
-    const auto end = _impl->draws.commandEnd();
-    *maximum = end - 1;
-    return *minimum < end;
-}
-
 template class RenderOperations<RenderEncoder>;
 template class RenderOperations<RenderEncoderNext>;
 

@@ -155,7 +155,9 @@ public:
                                           std::uint32_t) override {
         if (isOpen()) _impl->common.countBatches(first, last);
     }
-    bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override;
+    bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) override {
+        return isOpen() && _impl->common.userDrawTokenIndex(minimum, maximum);
+    }
     std::uint32_t commandBatchIdOffset() const override { return _batchCount; }
 
     RenderContext& impl() { return *_impl; }

@@ -74,9 +74,9 @@ bool ContextCommon::userDrawTokenIndex(std::uint32_t* minimum, std::uint32_t* ma
                 static_cast<void*>(minimum), static_cast<void*>(maximum));
         return false;
     }
-    if (_toldBatches == batches) return false;
-    *minimum = std::exchange(_toldBatches, batches);
-    *maximum = batches - 1;
+    if (_firstTold >= _endTold) return false;
+    *minimum = std::exchange(_firstTold, _endTold);
+    *maximum = _endTold - 1;
     return true;
 }
 

@@ -89,10 +89,11 @@ public:
 
     // ---- Its work
 
-    /// Tools name launches and draws of an encoder by their number. Those since the last call, or
-    /// since the last command that began; false without any.
+    /// Tools name launches and draws of an encoder by their number. These are of the last command
+    /// of the application; false without any, or when they have been told.
     bool userDrawTokenIndex(std::uint32_t* minimum, std::uint32_t* maximum);
-    void beginUserCommand() { _toldBatches = batches; }
+    void beginUserCommand() { _firstTold = batches; }
+    void endUserCommand() { _endTold = batches; }
     /// Counters count only these of the encoder.
     void countBatches(std::uint32_t first, std::uint32_t last) {
         identification.firstBatch = first;
@@ -129,7 +130,22 @@ private:
     void eachResource(GantrelTellanResource& resource, std::uint32_t usage, Visitor&& add);
 
     TLQResourceList _used;
-    std::uint32_t _toldBatches = 0;
+    std::uint32_t _firstTold = 0, _endTold = 0;
+};
+
+/// A command for tools to ask for, for as long as it is encoded. Without a context nobody asks.
+class UserCommand {
+public:
+    explicit UserCommand(ContextCommon* context) : _context(context) {
+        if (_context) _context->beginUserCommand();
+    }
+    UserCommand(const UserCommand&) = delete;
+    ~UserCommand() {
+        if (_context) _context->endUserCommand();
+    }
+
+private:
+    ContextCommon* const _context;
 };
 
 }  // namespace Zarn

@@ -228,7 +228,7 @@ public:
                                                   std::uint32_t filterIndex) {
         notSupported(__func__);
     }
-    /// The commands since the last call; false without any.
+    /// Those of the last operation; false without any, or when they have been told.
     virtual bool commandBatchIdRangeMin(std::uint32_t* minimum, std::uint32_t* maximum) {
         return notSupported(__func__);
     }

@@ -895,6 +895,35 @@ TEST_F(BlitEncoders, WaitWhereBlitsDepend) {
 /// Of the classic API, where encoders go on in the record of the one before.
 class JoinedBlits : public Blits {};
 
+/// Tools ask which launches came of the last operation. What only stores texels anew is none.
+TEST_P(JoinedBlits, TellTheLaunchesOfTheLastOperation) {
+    const auto data = counting(4096);
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
+    descriptor->width = descriptor->height = 64;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
+    run([&](auto& encoder) {
+        const auto told = [&] {
+            std::uint32_t first = 0, last = 0;
+            if (!encoder.commandBatchIdRangeMin(&first, &last)) return std::string("none");
+            return std::to_string(first) + " to " + std::to_string(last);
+        };
+        EXPECT_EQ(told(), "none");
+        encoder.fillBuffer(data.get(), {0, 64}, 1);
+        encoder.fillBuffer(data.get(), {64, 64}, 2);
+        EXPECT_EQ(told(), "1 to 1");
+        EXPECT_EQ(told(), "none");
+        encoder.fillBuffer(data.get(), {0, 64}, 3);
+        encoder.optimizeContentsForCPUAccess(texture.get());  // two launches
+        EXPECT_EQ(told(), "2 to 2");
+        encoder.fillBuffer(data.get(), {0, 64}, 4);
+        EXPECT_EQ(told(), "5 to 5");
+        encoder.fillBuffer(data.get(), {0, 64}, 5);
+        encoder.optimizeIndirectCommandBuffer(nullptr, {});  // nothing to do
+        EXPECT_EQ(told(), "none");
+    });
+}
+
 /// Only the application knows that both encoders use the same pages.
 TEST_P(JoinedBlits, WaitForTheQueue) {
     constexpr std::uint64_t side = 32, row = 16 * side, size = platform::pageSize;
