@@ -774,7 +774,9 @@ TEST_F(SuspendedPasses, AreStoredUpsideDownWhenTheLastWordSaysSo) {
             commit({commands});
             EXPECT_EQ(bool(commands->error()), samples == 1);
             const auto* const texels = static_cast<const std::uint32_t*>(rows->contents());
-            if (samples > 1) EXPECT_EQ(texels[flipped ? width * (height - 1) : 0], 2u);
+            if (samples > 1) {
+                EXPECT_EQ(texels[flipped ? width * (height - 1) : 0], 2u);
+            }
         }
     }
 }
