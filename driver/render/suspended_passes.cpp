@@ -41,7 +41,7 @@ bool sameImage(const AttachmentImage& a, const AttachmentImage& b) {
 bool drawToTheSame(const Framebuffer& a, const Framebuffer& b) {
     const auto size = [](const RenderGeometry& geometry) {
         return std::array{geometry.width, geometry.height, geometry.layerCount,
-                          geometry.sampleCount, geometry.imageBlockBytes};
+                          geometry.sampleCount};
     };
     return size(a.geometry) == size(b.geometry) &&
            std::ranges::equal(a.config.attachments, b.config.attachments,

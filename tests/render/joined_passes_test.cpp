@@ -930,6 +930,7 @@ TEST_F(SuspendedPasses, GoOnInAnotherRecordWithOtherTiles) {
     rates.mutability = 1;
     const std::function<void()> changes[] = {
         [&] { pass->threadgroupMemoryLength = 4096; },
+        [&] { pass->imageblockSampleLength = 16; },
         [&] { pass->rasterizationRateMap = device->newRasterizationRateMapWithDescriptor(&rates); },
     };
     for (const auto& change : changes) {
@@ -940,7 +941,7 @@ TEST_F(SuspendedPasses, GoOnInAnotherRecordWithOtherTiles) {
         commit({first, second});
         EXPECT_EQ(drawsOf(*first), "1 | ");
         EXPECT_EQ(content(), sumOf(1, 2));
-        pass->threadgroupMemoryLength = 0;
+        pass->threadgroupMemoryLength = pass->imageblockSampleLength = 0;
     }
 }
 

@@ -370,10 +370,16 @@ void RandomPasses::play(TLQRenderPassDescriptor& pass) {
     ASSERT_FALSE(buffer->error()) << buffer->error()->description << '\n' << _text.str();
 }
 
-/// Those who do not speak leave store actions and resolve targets to the others.
+/// Those who do not speak leave store actions and resolve targets to the others. The last one may
+/// need more of its tiles, which costs it a record of its own that nobody can split.
 Ref<TLQRenderPassDescriptor> RandomPasses::passOf(std::uint64_t encoder,
                                                   TLQRenderPassDescriptor& pass) {
     auto own = pass.copy();
+    const bool splits = std::ranges::count(stepsOf(encoder), PassStep::split, &PassStep::kind) != 0;
+    const bool mayNeedMore = encoder + 1 == _form->encoders && !splits && !_hasFullLists;
+    if (mayNeedMore && !_pass.isUnsplittable && _images.below(3) == 0) {
+        own->imageblockSampleLength = FramebufferCompilerConfig::mostBytesPerSample(false);
+    }
     if (speaks(encoder)) return own;
     for (const auto& target : _pass.targets) {
         auto& attachment = attachmentOf(*own, target.index);
