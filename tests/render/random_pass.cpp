@@ -30,14 +30,14 @@ void average(const PassFormat& format, const std::uint8_t* samples, std::uint64_
         }
     } else if (format.numbers == Numbers::floats) {
         for (std::uint32_t i = 0; i < bytes; i += 4) {
-            float sum = 0;
+            double sum = 0;
             for (std::uint64_t k = 0; k < count; ++k) {
                 float value;
                 std::memcpy(&value, &samples[k * bytes + i], sizeof value);
                 sum += value;
             }
-            sum /= float(count);
-            std::memcpy(texel + i, &sum, sizeof sum);
+            const auto mean = float(sum / double(count));
+            std::memcpy(texel + i, &mean, sizeof mean);
         }
     } else {
         std::memcpy(texel, samples, bytes);
