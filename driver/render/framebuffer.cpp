@@ -331,12 +331,11 @@ void Framebuffer::spillTileMemory(Device& device) {
     _spilled.bytesPerTile =
         tilePixels * config.compilerConfig.colorSampleCount * layout.spillBytesPerSample;
     if (_spilled.bytesPerTile == 0) return;
-    // Encoders may share this pass, and have to get the same buffer: the first one is large enough
-    // for every pass, so that none in between has it replaced.
-    constexpr std::uint64_t mostOfACore = 131072, slack = 16;
-    const auto needed = std::uint64_t(_spilled.tilesPerBlock) * _spilled.bytesPerTile;
-    _spilledBuffer = device.deferred->framebufferBuffer.getBufferInfo(
-        std::max(needed, mostOfACore) * device.coreCount + slack);
+    // Never more than lies in the tiles of a core. All passes ask for as much: encoders that share
+    // one have to get the same buffer, which nobody in between may have replaced.
+    constexpr std::uint64_t mostOfACore = 65536, slack = 16;
+    _spilledBuffer =
+        device.deferred->framebufferBuffer.getBufferInfo(mostOfACore * device.coreCount + slack);
     if (_spilledBuffer) _spilled.address = _spilledBuffer->gpuAddress();
 }
 

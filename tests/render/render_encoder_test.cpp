@@ -248,7 +248,7 @@ TEST_F(RenderEncoders, FailWithoutMemoryToSpillTo) {
     const auto spilling = spillingPass(5);
     auto& memory = platform::gpu::arena();
     std::vector<platform::gpu::Allocation> taken;
-    for (std::uint64_t size = 1ull << 42; size >= 1 << 20; size /= 2) {
+    for (std::uint64_t size = 1ull << 42; size >= 1 << 19; size /= 2) {
         while (const auto more = memory.allocate(size, platform::gpu::Zone::general)) {
             taken.push_back(more);
         }
