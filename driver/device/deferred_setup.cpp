@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cinttypes>
 #include <cstdio>
+#include <utility>
 
 #include "driver/common/log.h"
 #include "driver/device/device.h"
@@ -144,12 +145,11 @@ HardwareResourcePools setupHWResourcePools(ZarnFenworFamilyDevice& device) {
 
 Ref<ZarnBuffer> DeviceInternalBuffer::getBufferInfo(std::uint64_t size) {
     std::lock_guard lock(_lock);
-    if (!_buffer) _buffer = _dropped.lock();
-    if (!_buffer || _capacity < size) {
+    if (!_buffer) _buffer = _last.lock();
+    if (!_buffer || _buffer->length() < size) {
         auto buffer = platform::make<ZarnBuffer>();
         if (!buffer->initPassBufferWithDevice(&_device, size)) return nullptr;
-        _buffer = std::move(buffer);
-        _capacity = size;
+        _last = _buffer = std::move(buffer);
     }
     return _buffer;
 }
@@ -157,9 +157,7 @@ Ref<ZarnBuffer> DeviceInternalBuffer::getBufferInfo(std::uint64_t size) {
 void DeviceInternalBuffer::drop() {
     Ref<ZarnBuffer> dropped;  // released after the lock
     std::lock_guard lock(_lock);
-    if (!_buffer) return;
-    dropped = std::move(_buffer);
-    _dropped = dropped;
+    std::swap(dropped, _buffer);
 }
 
 /// That of a queue that is gone, with all its work, serves the next one.

@@ -43,8 +43,7 @@ private:
     ZarnFenworFamilyDevice& _device;
     platform::Mutex _lock;
     Ref<ZarnBuffer> _buffer;
-    WeakRef<ZarnBuffer> _dropped;
-    std::uint64_t _capacity = 0;
+    WeakRef<ZarnBuffer> _last;  ///< the same, also when it was dropped
 };
 
 /// One for each queue. The work of a queue stays in order where it shares such a buffer; that of
