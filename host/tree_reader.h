@@ -45,8 +45,8 @@ inline Vector minus(const Vector& a, const Vector& b) {
     return {a[0] - b[0], a[1] - b[1], a[2] - b[2]};
 }
 
-/// How far it is to the shape; infinite when the ray misses.
 using Corners = std::array<std::array<float, 3>, 3>;
+/// How far it is to the shape; infinite when the ray misses.
 inline double distanceTo(const Corners& corners, const Ray& ray) {
     constexpr auto missed = std::numeric_limits<double>::infinity();
     const auto point = [&](std::size_t i) {
@@ -82,8 +82,8 @@ inline double distanceTo(const BVHBox& box, const Ray& ray, double more = 0) {
     return enters <= leaves ? enters : std::numeric_limits<double>::infinity();
 }
 
-/// Spheres along a cubic Bézier curve, which it takes every segment for.
 using ControlPoints = std::array<BVHControlPoint, 4>;
+/// To spheres along a cubic Bézier curve, which it takes every segment for.
 inline double distanceTo(const ControlPoints& points, const Ray& ray) {
     constexpr int spheres = 16;
     auto nearest = std::numeric_limits<double>::infinity();
