@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "driver/hardware/driver_slots.h"
 #include "driver/hardware/indirect_blit_arguments.h"
 #include "driver/hardware/indirect_command_buffer.h"
 #include "platform/gpu/stand_in.h"
@@ -63,7 +64,7 @@ using IndirectCommands = IndirectMemory<std::uint8_t>;
 /// buffer `passSlot`, through which it learns where the objects of its argument buffers lie.
 class EncodedDispatch {
 public:
-    static constexpr std::uint32_t passSlot = 49;
+    static constexpr std::uint32_t passSlot = Zarn::ComputeSlot::passConstants;
     /// `buffer`: what the argument buffer holds for it.
     EncodedDispatch(const Launch& launch, std::uint64_t buffer, std::uint32_t command);
 
