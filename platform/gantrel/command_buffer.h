@@ -180,7 +180,8 @@ public:
     void getDebugBufferPointerStart(std::uint8_t*& start, std::uint8_t*& end);
     void growDebugBuffer(std::uint32_t bytes);
 
-    /// A buffer of the runtime whose address all programs of the command buffer get.
+    /// A buffer of the runtime whose address all programs of the command buffer get, in
+    /// `Zarn::PassConstants`.
     GantrelTellanBuffer* privateData() const { return _privateData.get(); }
     std::uint64_t privateDataOffset() const { return _privateDataOffset; }
     void setPrivateData(GantrelTellanBuffer* buffer, std::uint64_t offset);

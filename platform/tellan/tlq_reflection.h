@@ -87,7 +87,8 @@ public:
 
 using TLQProgramAddressTables = std::vector<Ref<_TLQProgramAddressTableMappedBinary>>;
 
-/// What ran in a sampled encoder, and where: with it, tools know whose code an address is.
+/// What ran in a sampled encoder, and where: with it, tools know whose code an address is. What
+/// indirect commands bring along is not in it: only the GPU knows which of them run.
 class _TLQProgramAddressTable final : public platform::Object {
 public:
     TLQProgramAddressTables encoderMappings;                     ///< of the whole encoder

@@ -396,8 +396,9 @@ enum TLQBarrierScope : std::uint64_t { TLQBarrierScopeRenderTargets = 4 };
 
 enum TLQ4BarrierOptions : std::uint64_t { TLQ4BarrierOptionsImmediateVisibility = 2 };
 
-/// For a pass in several parts. The GPU may begin with the vertices of all of them. Barriers of the
-/// queue do not change that, but `barrierAfterEncoderStages` does, also in front of a part's draws.
+/// For a pass in several parts, which are committed together and draw to the same attachments. The
+/// GPU may begin with the vertices of all of them. Barriers of the queue do not change that, but
+/// `barrierAfterEncoderStages` does, also in front of a part's draws.
 enum TLQ4RenderEncoderOptions : std::uint64_t {
     TLQ4RenderEncoderOptionsSuspending = 1,
     TLQ4RenderEncoderOptionsResuming = 2,
