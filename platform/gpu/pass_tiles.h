@@ -37,10 +37,11 @@ public:
     /// All bytes of a sample. Of targets with fewer samples, the first ones count. `block` 0 is
     /// tile memory; the others stand for what does not fit into it, as many bytes each. The colour
     /// targets of a pass lie one behind the other, in the order of their indices, as texels of
-    /// their formats. Each begins at a multiple of the size of its channels, those with packed
-    /// channels at one of 4 bytes. Format 91 has 2 bytes for each of its channels here, unless
-    /// memory is short. Formats 40 to 44, 554 and 555 take as much room, formats 300 to 325 that of
-    /// 3 channels. A `TLQColorAttachmentMap` moves none of them.
+    /// their formats; the first that does not fit begins block 1, and all behind follow it. Each
+    /// begins at a multiple of the size of its channels, those with packed channels at one of 4
+    /// bytes. Format 91 has 2 bytes for each of its channels here, unless memory is short. Formats
+    /// 40 to 44, 554 and 555 take as much room, formats 300 to 325 that of 3 channels. A
+    /// `TLQColorAttachmentMap` moves none of them.
     std::uint8_t* at(std::uint32_t x, std::uint32_t y, std::uint32_t layer = 0,
                      std::uint32_t sample = 0, std::uint32_t block = 0) {
         auto& bytes = _blocks[block];
