@@ -156,6 +156,7 @@ private:
 /// finalize. What is laid out for a heap or a buffer goes there when the texture has been made, for
 /// a new one begins with empty memory. The last 16 bytes of `size` are a mark; heaps have no room
 /// for it. Only textures of block-compressed formats in buffers want to find it when they are made.
+/// One thread at a time: those that work side by side need an object each, also for other memory.
 class GantrelTellanTextureLayout : public platform::Object {
 public:
     bool initWithDevice(GantrelTellanDevice* device, TLQTextureDescriptor* descriptor);
