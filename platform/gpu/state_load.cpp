@@ -4,7 +4,6 @@
 #include <cstring>
 #include <new>
 
-#include "driver/common/bits.h"
 #include "driver/hardware/compute_words.h"
 #include "driver/hardware/state_load_words.h"
 #include "platform/gpu/format.h"
@@ -307,7 +306,7 @@ std::uint64_t threadgroupMemoryOf(const StandIn& program, const Launch& launch) 
     const auto& [width, height, depth] = launch.threadsPerThreadgroup;
     const auto threads = width * height * depth;
     return program.threadgroupBytes + threads * program.threadBytes +
-           divideUp(threads, threadsOfSIMDGroup) * program.simdGroupBytes;
+           (threads + threadsOfSIMDGroup - 1) / threadsOfSIMDGroup * program.simdGroupBytes;
 }
 
 }  // namespace
