@@ -1,6 +1,7 @@
 #include "platform/gpu/indirect_kernels.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstddef>
 #include <cstring>
 #include <iterator>
@@ -14,6 +15,13 @@ namespace platform::gpu {
 namespace {
 
 using namespace Zarn;
+
+std::uint64_t imageBytes(std::uint64_t sampleWords, std::uint64_t width, std::uint64_t height) {
+    constexpr std::uint64_t fewestSamples = 16;
+    if (width == 0 || height == 0) return 0;
+    return std::max(std::bit_ceil(width) * std::bit_ceil(height), fewestSamples) *
+           (sampleWords + sampleWords % 2) * 4;
+}
 
 /// What a command takes over of the pipeline that it runs.
 void adopt(const IndirectCommands& commands, const IndirectComputeHeader& header,
@@ -32,9 +40,6 @@ void adopt(const IndirectCommands& commands, const IndirectComputeHeader& header
         arguments.threadgroupOffsets[i] = total;
         total += memory.lengths[i];
     }
-    auto& wanted = commands.at<LocalMemoryWords>(header.stateLoads, command);
-    wanted.shape.set<LocalMemoryShape::Used>(total != 0);
-    wanted.size.set<LocalMemorySize::Granules>(total + 255);
 }
 
 /// There is no program that the command's own could go on in. In place of what a pipeline says of
@@ -68,6 +73,24 @@ void tellSizes(const IndirectCommands& commands, const IndirectComputeHeader& he
     sizes.byRowThreads = FastDivide<std::uint16_t>::by(sizes.rowThreads);
     sizes.byWidth = FastDivide<std::uint16_t>::by(threads[0]);
     commands.at<IndirectDispatchArguments>(header.arguments, command).sizes = sizes;
+}
+
+/// Behind the buffers lies what threads and SIMD groups keep, and then the image. Whoever chose the
+/// pipeline did not know how many threads there would be.
+void askForMemory(const IndirectCommands& commands, const IndirectComputeHeader& header,
+                  std::uint64_t command, const IndirectPipelineRecord& pipeline,
+                  std::uint64_t atLeast) {
+    const auto& memory = commands.at<IndirectThreadgroupMemory>(header.threadgroupMemory, command);
+    const auto& arguments = commands.at<IndirectDispatchArguments>(header.arguments, command);
+    const auto& [width, height] =
+        commands.at<IndirectDispatchSize>(header.sizes, command).imageBlock;
+    const auto taken = *std::rbegin(arguments.threadgroupOffsets) + *std::rbegin(memory.lengths) +
+                       pipeline.simdGroupBytes + arguments.sizes.threads * pipeline.threadBytes +
+                       imageBytes(memory.sampleWords, width, height);
+    const auto total = std::max(taken, atLeast);
+    auto& wanted = commands.at<LocalMemoryWords>(header.stateLoads, command);
+    wanted.shape.set<LocalMemoryShape::Used>(total != 0);
+    wanted.size.set<LocalMemorySize::Granules>(total + 255);
 }
 
 }  // namespace
@@ -110,13 +133,17 @@ void prepareIndirectDispatches(Launch& launch) {
         auto& slot = commands.at<IndirectComputeSlot>(header.slots, command);
         slot.end =
             command == record.last ? Synchronise::fromRaw(ComputeReturn().raw()) : Synchronise();
-        if (record.inheritsPipeline) {
-            adopt(commands, header, command,
-                  launch.at<const IndirectPipelineRecord>(record.pipeline)[0]);
-        } else if (commands.at<std::uint64_t>(header.pipelines, command) == noPipeline) {
+        const auto address = record.inheritsPipeline
+                                 ? record.pipeline
+                                 : commands.at<std::uint64_t>(header.pipelines, command);
+        if (address == noPipeline) {
             leaveOut(commands, header, command);
+            continue;
         }
+        const auto& pipeline = launch.at<const IndirectPipelineRecord>(address)[0];
+        if (record.inheritsPipeline) adopt(commands, header, command, pipeline);
         tellSizes(commands, header, command);
+        askForMemory(commands, header, command, pipeline, record.localMemory);
     }
 }
 

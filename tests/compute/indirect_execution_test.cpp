@@ -268,11 +268,13 @@ TEST_F(IndirectExecution, KernelsKnowTheSizesOfTheirGrid) {
 TEST_F(IndirectExecution, ProgramsOfCommandsGetTheirThreadgroupMemory) {
     static std::vector<std::uint64_t> taken;
     taken.clear();
+    constexpr TLQSize threads{512, 1, 1};
     const auto library = TLQLibrary::describe(
         device,
-        {{.name = "share", .threadgroupBytes = 1000, .runs = [](platform::gpu::Launch& launch) {
-              taken.push_back(launch.localMemory);
-          }}});
+        {{.name = "share",
+          .threadgroupBytes = 1000,
+          .threadBytes = 64,
+          .runs = [](platform::gpu::Launch& launch) { taken.push_back(launch.localMemory); }}});
     auto descriptor = platform::make<TLQComputePipelineDescriptor>();
     descriptor->computeFunction = library->newFunctionWithName("share");
     descriptor->supportIndirectCommandBuffers = true;
@@ -281,7 +283,7 @@ TEST_F(IndirectExecution, ProgramsOfCommandsGetTheirThreadgroupMemory) {
                encoded = commands(1, false, false);
     known->indirectComputeCommandAtIndex(0)->setComputePipelineState(share.get());
     for (const auto& buffer : {known, inheriting}) {
-        buffer->indirectComputeCommandAtIndex(0)->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
+        buffer->indirectComputeCommandAtIndex(0)->concurrentDispatchThreads(threads, threads);
     }
     const auto choose =
         kernel({.name = "choose",
@@ -289,7 +291,7 @@ TEST_F(IndirectExecution, ProgramsOfCommandsGetTheirThreadgroupMemory) {
                 .runs = [&](platform::gpu::Launch& launch) {
                     platform::gpu::EncodedDispatch command(launch, encoded->resourceIndex(), 0);
                     command.setPipeline(share->resourceIndex());
-                    command.dispatchThreads({1, 1, 1}, {1, 1, 1});
+                    command.dispatchThreads(threads, threads);
                 }});
     const auto encoder = this->encoder();
     encoder->useResource(encoded.get(), TLQResourceUsageWrite);
@@ -301,7 +303,7 @@ TEST_F(IndirectExecution, ProgramsOfCommandsGetTheirThreadgroupMemory) {
     }
     encoder->endEncoding();
     run();
-    EXPECT_EQ(taken, (std::vector<std::uint64_t>{1024, 1024, 1024}));
+    EXPECT_EQ(taken, std::vector<std::uint64_t>(3, 1024 + 512 * 64));
 }
 
 // ---- Random passes leave what the same dispatches leave when they are made directly
