@@ -44,24 +44,18 @@ void bindLinkTables(const ComputePipeline& pipeline, ComputeDriverArgumentTable&
     table.buffers[ComputeSlot::constructorTable - firstDriverSlot] = linked.words[1];
 }
 
-constexpr std::uint32_t mostMemory = 255 * 256;  // that a launch can ask for
+constexpr std::uint64_t mostMemory = 255 * 256;  // that a launch can ask for
 
-/// Arguments in threadgroup memory lie behind what the program takes for itself. Where only memory
-/// says how many threads there are, there may be as many as the program and the core allow, beside
-/// the bytes of their image.
-std::uint64_t layOutThreadgroupMemory(const ComputePipeline& pipeline,
-                                      ComputeDriverArgumentTable& table, LaunchForm form,
-                                      std::uint32_t image) {
-    std::uint64_t total = pipeline.variant->threadgroupMemory;
-    for (const auto argument : pipeline.variant->threadgroupArguments) {
-        table.threadgroupOffsets[argument] = std::uint32_t(total) | inThreadgroupMemory;
-        total += table.threadgroupLengths[argument];
+/// Arguments in threadgroup memory lie behind what the program takes for itself. Answers where they
+/// end.
+std::uint64_t placeThreadgroupArguments(const ComputeProgramVariant& program,
+                                        ComputeDriverArgumentTable& table) {
+    std::uint64_t end = program.threadgroupMemory;
+    for (const auto argument : program.threadgroupArguments) {
+        table.threadgroupOffsets[argument] = std::uint32_t(end) | inThreadgroupMemory;
+        end += table.threadgroupLengths[argument];
     }
-    const auto known = total + pipeline.memoryOfThreads(table.threadsPerThreadgroup.count());
-    if (form != LaunchForm::allFromMemory) return known;
-    const std::uint64_t room = mostMemory - std::min(image, mostMemory);
-    return std::max(known,
-                    std::min(total + pipeline.memoryOfThreads(pipeline.maximumThreads), room));
+    return end;
 }
 
 constinit PoolConfigurations poolConfigurations(dataBufferConfigs);
@@ -466,35 +460,39 @@ SizeAddresses ComputeContext::describe(ComputeDriverArgumentTable& table, const 
     return {isKnown ? room.gpu : size.address, room.gpu + sizeof(ComputeSize)};
 }
 
-/// Finds their best shape. Answers how much memory to ask for: at least what they take. None: no
-/// core has as much.
+/// Finds their best shape. Answers how much memory to ask for beside that of their image: at least
+/// what they take. None: no core has as much.
 std::optional<std::uint32_t> ComputeContext::prepareThreadgroups(const Work& work,
                                                                  LaunchForm form) {
+    const auto& pipeline = work.pipeline;
     auto& table = work.driver;
-    const auto image = loader.imageBlockMemory(*work.pipeline.variant);
-    const auto memory = layOutThreadgroupMemory(work.pipeline, table, form, image);
-    if (memory + image > mostMemory) {
+    const auto image = loader.imageBlockMemory(*pipeline.variant);
+    const auto fixed = placeThreadgroupArguments(*pipeline.variant, table) + image;
+    auto memory = fixed + pipeline.memoryOfThreads(table.threadsPerThreadgroup.count());
+    if (form == LaunchForm::allFromMemory) {  // there may be as many threads as a core has room for
+        const auto most = fixed + pipeline.memoryOfThreads(pipeline.maximumThreads);
+        memory = std::max(memory, std::min(most, mostMemory));
+    }
+    if (memory > mostMemory) {
         common.commandBuffer.owner->fail("dispatch", "A core has less threadgroup memory");
         return std::nullopt;
     }
-    if (form == LaunchForm::direct && allowsOtherShapes(work.pipeline)) {
-        table.threadsPerThreadgroup = directTGSizeOptimization(table.threadsPerThreadgroup,
-                                                               table.grid, limitsOf(work.pipeline));
+    if (form == LaunchForm::direct && allowsOtherShapes(pipeline)) {
+        table.threadsPerThreadgroup =
+            directTGSizeOptimization(table.threadsPerThreadgroup, table.grid, limitsOf(pipeline));
     }
-    return limitThreadgroups(work, std::uint32_t(memory), image);
+    return limitThreadgroups(work, std::uint32_t(memory)) - std::uint32_t(image);
 }
 
 /// Tells the kernel what the dispatch needs when it is put aside. More memory than a threadgroup
 /// needs keeps others off its core; answers how much to ask for.
-std::uint32_t ComputeContext::limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory,
-                                                std::uint32_t image) {
+std::uint32_t ComputeContext::limitThreadgroups(const Work& work, std::uint32_t memory) {
     constexpr std::uint32_t limitingMemory = 4096;
     const auto& table = work.driver;
     const auto& pipeline = work.pipeline;
     const bool limits = _priority == lowestPriority ||
                         (_priority == normalPriority && allowsOtherShapes(pipeline) &&
                          (table.grid.count() != 0 || !isInSubstreams()));
-    auto memory = threadgroupMemory + image;
     if (limits) memory = std::max(memory, limitingMemory);
 
     const auto threads =
@@ -503,7 +501,7 @@ std::uint32_t ComputeContext::limitThreadgroups(const Work& work, std::uint32_t 
     const SpillInfoGen2::Dispatch dispatch{
         pipeline.registers, memory, threads,
         std::uint32_t(std::min<std::uint64_t>(table.grid.count(), ~0u)), !_concurrent};
-    return std::max(memory, savePreempted(dispatch)) - image;
+    return std::max(memory, savePreempted(dispatch));
 }
 
 void ComputeContext::provideForSpills(const ComputePipeline& pipeline, std::uint32_t threads) {

@@ -255,8 +255,7 @@ private:
     std::uint32_t savePreempted(const SpillInfoGen2::Dispatch& dispatch);
     ThreadgroupLimits limitsOf(const ComputePipeline& pipeline) const;
     std::optional<std::uint32_t> prepareThreadgroups(const Work& work, LaunchForm form);
-    std::uint32_t limitThreadgroups(const Work& work, std::uint32_t threadgroupMemory,
-                                    std::uint32_t image);
+    std::uint32_t limitThreadgroups(const Work& work, std::uint32_t memory);
     /// Tells the program how large the launch is.
     SizeAddresses describe(ComputeDriverArgumentTable& table, const LaunchSize& size);
     std::uint64_t describeWhole(const ComputeDriverArgumentTable& table);
