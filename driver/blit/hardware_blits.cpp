@@ -198,7 +198,7 @@ void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables,
     _spill.checkSpillParamsForCompute(program.spill, std::uint32_t(threads.count()));
     _loader.imageWidth = threads.x;
     _loader.imageHeight = threads.y;
-    driver.imageBlockMemory = _loader.imageBlockMemory(variant);
+    driver.imageBlockMemory = std::uint32_t(_loader.imageBlockMemory(variant));
     driver.threadgroupMemory = memory;
     if (extraMemory != 0) driver.extraMemoryOffset = memory;
 
@@ -213,10 +213,10 @@ void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables,
         &arguments.samplers,
         nullptr,  // nothing is ever linked to these programs
         &driver.values};
+    const auto ofThreads = std::uint32_t(program.memoryOfThreads(threads.count()));
     _loader.emit(
         variant, all, driver.grid, threads,
-        {.stream = poolComputeStream,
-         .threadgroupMemory = memory + extraMemory + program.memoryOfThreads(threads.count())});
+        {.stream = poolComputeStream, .threadgroupMemory = memory + extraMemory + ofThreads});
     ++_common.batches;
     _isEmpty = false;
 }

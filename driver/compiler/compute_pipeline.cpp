@@ -39,10 +39,7 @@ std::unique_ptr<ComputePipeline> ComputePipeline::link(const ComputeProgramVaria
     LinkedCode linked;
     auto copy = linkProgram(program, linkage, linked, error);
     if (!copy) return nullptr;
-    constexpr std::uint64_t threadgroupMemory = 65536;
-    const auto& state = linked.state;
-    if (linked.stackBytes() > copy->stackLimit() || state.maxLMSpillSize > threadgroupMemory ||
-        state.maxSGPRLMSize > threadgroupMemory) {
+    if (!linked.hasRoom(copy->stackLimit())) {
         error = "Compute pipeline exceeds available stack space";
         return nullptr;
     }
@@ -83,9 +80,8 @@ std::unique_ptr<ComputePipeline> ComputePipeline::extend(
     return extended;
 }
 
-std::uint32_t ComputePipeline::memoryOfThreads(std::uint64_t threads) const {
-    const auto& state = linked.state;
-    return variant->simdGroupMemory(state) + std::uint32_t(threads * state.maxLMSpillSize);
+std::uint64_t ComputePipeline::memoryOfThreads(std::uint64_t threads) const {
+    return variant->simdGroupMemory(linked.state) + threads * linked.state.maxLMSpillSize;
 }
 
 void ComputePipeline::comeFrom(const ComputePipeline& source) {

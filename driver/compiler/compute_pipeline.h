@@ -50,7 +50,7 @@ public:
 
     /// What threads and SIMD groups keep in the memory of their threadgroup, in bytes: those of the
     /// program, and those of functions that are linked to it.
-    std::uint32_t memoryOfThreads(std::uint64_t threads) const;
+    std::uint64_t memoryOfThreads(std::uint64_t threads) const;
     /// Everything that must be resident while it runs.
     template <class Visitor>
     void enumResources(Visitor&& visit) const {

@@ -27,7 +27,7 @@ IndirectPipelineRecord indirectRecord(const ComputePipeline& pipeline) {
     record.threadgroupBytes = variant.threadgroupMemory;
     record.sampleWords = divideUp(variant.imageBlockSampleSize, 4);
     record.threadBytes = std::uint32_t(linked.maxLMSpillSize);
-    record.simdGroupBytes = variant.simdGroupMemory(linked);
+    record.simdGroupBytes = std::uint32_t(variant.simdGroupMemory(linked));
     record.words = pipeline.linked.indirectWords();
     return record;
 }

@@ -65,6 +65,11 @@ struct LinkedCode {
     bool load(const UserProgramVariant& program, const ProgramLinkage& linkage, std::string& error);
 
     std::uint64_t stackBytes() const { return state.totalSpillBufferBytes + state.tlsAllocSize; }
+    /// On the stacks of its threads, and in the memory that a core has for them.
+    bool hasRoom(std::uint64_t stackLimit) const {
+        return stackBytes() <= stackLimit && state.maxLMSpillSize <= localMemoryOfCore &&
+               state.maxSGPRLMSize <= localMemoryOfCore;
+    }
     /// Everything beside the program that must be resident while it runs.
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
 

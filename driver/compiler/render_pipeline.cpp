@@ -29,7 +29,7 @@ bool PipelineStage<Variant>::link(ProgramLinkage wanted, const TLQHeld<GantrelTe
     if (linkage.isNeededBy(*variant)) {
         variant = linkProgram(*variant, linkage, linked, error);
         if (!variant) return false;
-        if (linked.stackBytes() > variant->stackLimit()) {
+        if (!linked.hasRoom(variant->stackLimit())) {
             error = "Render pipeline exceeds available stack space";
             return false;
         }

@@ -40,11 +40,11 @@ DataBufferConfigurations dataBufferConfigs(const ZarnGPUCoreConfig& cores) {
     return pools;
 }
 
-std::uint32_t ComputeUSCStateLoader::imageBlockMemory(const ComputeProgramVariant& program) const {
-    const auto sample = program.imageBlockSampleSize;
+std::uint64_t ComputeUSCStateLoader::imageBlockMemory(const ComputeProgramVariant& program) const {
+    const std::uint64_t sample = program.imageBlockSampleSize;
     if (sample == 0 || imageWidth == 0 || imageHeight == 0) return 0;
     const auto pixels = nextPowerOfTwo(imageWidth) * nextPowerOfTwo(imageHeight);
-    return std::uint32_t(roundUp(sample, 8) * roundUp(pixels, 16));
+    return roundUp(sample, 8) * roundUp(pixels, 16);
 }
 
 // ---- The launch
@@ -52,7 +52,7 @@ std::uint32_t ComputeUSCStateLoader::imageBlockMemory(const ComputeProgramVarian
 void ComputeUSCStateLoader::emitComputeProgramVariantAndArguments(
     const ComputeProgramVariant& program, ComputeDriverArgumentTable& driver,
     const StageTables& tables, const Launch& launch) {
-    driver.imageBlockMemory = imageBlockMemory(program);
+    driver.imageBlockMemory = std::uint32_t(imageBlockMemory(program));
     driver.threadgroupMemory = launch.threadgroupMemory;
     emit(program, tables, driver.grid, driver.threadsPerThreadgroup, launch);
 }

@@ -31,7 +31,7 @@ public:
 
     /// The image that threadgroups keep in their memory, if the program has one.
     std::uint32_t imageWidth = 0, imageHeight = 0;
-    std::uint32_t imageBlockMemory(const ComputeProgramVariant& program) const;
+    std::uint64_t imageBlockMemory(const ComputeProgramVariant& program) const;
 
     struct Launch {
         eZarnDataBufferPools stream;

@@ -79,6 +79,9 @@ struct ContextSwitchBranches {
 };
 static_assert(sizeof(ContextSwitchBranches) == 12);
 
+/// Of 4 bytes, in threadgroup memory.
+std::uint32_t threadgroupWords(const ProgramTables& tables) { return tables.root.table(3).u32(2); }
+
 }  // namespace
 
 std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::clone() const {
@@ -103,12 +106,12 @@ ComputeProgramVariant::KernelParts::KernelParts(Device& owner, Ref<platform::Dat
 
 ComputeProgramVariant::KernelParts::operator bool() const {
     if (!ProgramParts::operator bool()) return false;
-    constexpr std::uint32_t coreMemory = 65536;
-    const auto& needs = program->tables.program;
+    const auto& tables = program->tables;
     const auto& values = program->bindings.values;
-    return program->tables.entryOffset >= sizeof(ContextSwitchBranches) &&
-           needs.u32(ProgramField::value36) <= coreMemory &&
-           needs.u32(ProgramField::value39) <= coreMemory &&
+    return tables.entryOffset >= sizeof(ContextSwitchBranches) &&
+           threadgroupWords(tables) <= localMemoryOfCore / 4 &&
+           tables.program.u32(ProgramField::value36) <= localMemoryOfCore &&
+           tables.program.u32(ProgramField::value39) <= localMemoryOfCore &&
            std::none_of(values.begin(), values.end(), [](const auto& value) {
                return value.kind == kindThreadgroupMemory && value.slot >= mostThreadgroupArguments;
            });
@@ -123,7 +126,7 @@ ComputeProgramVariant::ComputeProgramVariant(KernelParts& parts, std::uint32_t o
     // The whole dispatch leads there, whether the program has that argument itself or not.
     if (readsWholeDispatch()) arguments.used.buffers.add(ComputeSlot::stageInRegion);
     const auto needs = program.tables.root.table(3);
-    const auto memory = 4 * needs.u32(2) + outputBytes;
+    const auto memory = 4 * threadgroupWords(program.tables) + outputBytes;
     threadgroupMemory = roundUp(memory, 16);
     staticThreadgroupMemory =
         roundUp(program.tables.program.u32(ProgramField::threadgroupBytes), 16);
@@ -161,7 +164,8 @@ void ComputeProgramVariant::branchToContextSwitch() {
 
 void ComputeProgramVariant::limitThreads(std::uint32_t declared) {
     declaredThreads = declared;
-    maximumThreads = declared ? declared : threadLimit(loadState.needs().temporaries);
+    maximumThreads = declared ? std::min(declared, mostThreadsOfThreadgroup)
+                              : threadLimit(loadState.needs().temporaries);
 }
 
 void ComputeProgramVariant::updateWithRuntimeState(const DynamicLoader::RuntimeState& linked) {

@@ -48,9 +48,9 @@ public:
     std::vector<std::uint32_t> threadgroupArguments;
     std::uint32_t imageBlockSampleSize = 0;
     /// For all SIMD groups that a core holds at once: linked functions keep registers there.
-    std::uint32_t simdGroupMemory(const DynamicLoader::RuntimeState& linked) const {
+    std::uint64_t simdGroupMemory(const DynamicLoader::RuntimeState& linked) const {
         constexpr std::uint32_t simdGroupThreads = 32;
-        return std::uint32_t(residentThreads / simdGroupThreads * linked.maxSGPRLMSize);
+        return residentThreads / simdGroupThreads * linked.maxSGPRLMSize;
     }
 
     // ---- What the program uses

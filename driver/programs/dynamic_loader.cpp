@@ -8,13 +8,15 @@
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
 #include "driver/programs/dynamic_library.h"
+#include "driver/programs/program_metadata.h"
+#include "driver/programs/program_variant.h"
 #include "platform/gantrel/resource.h"
 
 namespace Zarn::DynamicLoader {
 namespace {
 
 constexpr std::uint32_t mostTemporaryRegisters = 128, mostInterfaceRegisters = 3;
-constexpr std::uint32_t mostThreads = 1024;
+constexpr auto tooManyRegisters = "Exceeds maximum temporary register allocation";
 
 unsigned countBelow(const SlotMask& slots, std::uint32_t limit) {
     unsigned count = 0;
@@ -170,15 +172,13 @@ std::string Link::sumUp() {
     Requirements needs{.temporaryRegisters = _state.maxTemporaryRegisterCount,
                        .interfaceRegisters = _state.maxIPRPerFunctionBytes,
                        .spillBytes = _state.maxSpillPerFunctionBytes};
-    _state.maxTPTGFromDylibs = mostThreads;
+    _state.maxTPTGFromDylibs = mostThreadsOfThreadgroup;
     _state.gotSize = 0;
     for (std::size_t i = 0; i < _modules.size(); ++i) {
         for (const auto& [symbol, module] : _definitions[i]) {
             needs |= symbol->needs;
             // A program that refers to nobody may have more.
-            if (needs.temporaryRegisters > mostTemporaryRegisters) {
-                return "Exceeds maximum temporary register allocation";
-            }
+            if (needs.temporaryRegisters > mostTemporaryRegisters) return tooManyRegisters;
             _state.globalBindingTableLayout.bindings |= symbol->bindings;
             // Code refers to what it binds, too, whether anybody calls it or not.
             if (symbol->kind == ExternalSymbolInfo::Kind::address) called |= symbol->bindings;
@@ -187,6 +187,7 @@ std::string Link::sumUp() {
         addModule(*_modules[i].linkInfo, needs);
         if (!_modules[i].isPreloaded) called |= _modules[i].linkInfo->bindings;
     }
+    if (needs.temporaryRegisters > mostTemporaries) return tooManyRegisters;
     multiplyByDepth(needs);
     if (_state.totalIPRBufferBytes > mostInterfaceRegisters) {
         return "Exceeds maximum interface register allocation";

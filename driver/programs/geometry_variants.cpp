@@ -41,8 +41,10 @@ MetadataTable meshOf(const ProgramParts& parts) {
 /// Outputs lie in threadgroup memory until they are written out.
 std::uint32_t outputMemory(const MetadataTable& mesh) {
     using M = MeshField;
-    return mesh.u32(M::memory) + mesh.u32(M::moreMemory) +
-           mesh.u32(M::memoryOfEach) * mesh.u32(M::memoryCount);
+    constexpr std::uint64_t most = 1 << 24;  // no core has as much, so draws fail
+    const auto bytes = std::uint64_t{mesh.u32(M::memory)} + mesh.u32(M::moreMemory) +
+                       std::uint64_t{mesh.u32(M::memoryOfEach)} * mesh.u32(M::memoryCount);
+    return std::uint32_t(std::min(bytes, most));
 }
 
 }  // namespace

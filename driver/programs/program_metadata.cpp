@@ -8,6 +8,7 @@
 #include "driver/hardware/binding_word.h"
 #include "driver/programs/argument_uses.h"
 #include "driver/submission/data_buffers.h"
+#include "driver/submission/spill_info.h"
 #include "platform/runtime/clock.h"
 
 namespace Zarn {
@@ -112,9 +113,9 @@ ProgramTables::ProgramTables(const CorvicDeserializedReply& reply, bool auxiliar
                                  : std::optional(load.u32(LoadField::entryOffset));
     const auto codeBytes = reply.section(SectionGroup::text).bytes.size();
     entryOffset = entry.value_or(0);
-    constexpr std::uint32_t mostTemporaries = 256;  // that a thread can have
     isWhole = program && load && entry && entryOffset < codeBytes &&
-              program.u32(ProgramField::temporaries) <= mostTemporaries;
+              program.u32(ProgramField::temporaries) <= mostTemporaries &&
+              program.u32(ProgramField::invariantSpillBytes) <= mostSpillBytesPerThread;
 
     if (program.vector<MetadataTable>(ProgramField::constantPhase).empty()) return;
     const auto starts = load.vector<std::uint32_t>(LoadField::constantPhaseStarts);

@@ -20,6 +20,8 @@ namespace Zarn {
 
 class CorvicDeserializedReply;
 
+inline constexpr std::uint32_t mostTemporaries = 256;  ///< that a thread can have
+
 /// The tables of one program; they refer to the image.
 struct ProgramTables {
     /// `auxiliary`: the second program of the image, the vertex program behind a mesh program.
@@ -32,7 +34,7 @@ struct ProgramTables {
     /// Some programs begin with a phase that computes constants; it goes on into the program.
     std::optional<std::uint32_t> constantPhaseOffset;
     bool isAuxiliary;
-    bool isWhole;  ///< false: something is missing without which it cannot run
+    bool isWhole;  ///< false: it cannot run, as something is missing, or no thread has as much
 };
 
 /// Something that the program finds in its argument block. Whatever it names exists in its stage.

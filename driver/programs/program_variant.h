@@ -98,10 +98,11 @@ constexpr std::uint32_t residentThreads(std::uint32_t temporaries) {
     const auto threads = 2 * (registerGranules / divideUp(temporaries, 4)) / simdGroup * simdGroup;
     return std::min(threads, most);
 }
-/// The most threads of a threadgroup.
+inline constexpr std::uint32_t mostThreadsOfThreadgroup = 1024;
+/// The same for threads with so many registers.
 constexpr std::uint32_t threadLimit(std::uint32_t temporaries) {
-    constexpr std::uint32_t most = 1024, freeTemporaries = 52;
-    return temporaries <= freeTemporaries ? most : residentThreads(temporaries);
+    constexpr std::uint32_t freeTemporaries = 52;
+    return temporaries <= freeTemporaries ? mostThreadsOfThreadgroup : residentThreads(temporaries);
 }
 
 }  // namespace Zarn

@@ -8,7 +8,6 @@ namespace Zarn {
 namespace {
 
 constexpr std::uint32_t threadsOfSIMDGroup = 32;
-constexpr std::uint32_t localMemoryOfCore = 65536;
 constexpr std::uint32_t mostThreadgroups = 96;
 
 /// Local memory comes in these steps.

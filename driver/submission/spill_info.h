@@ -14,6 +14,8 @@ namespace Zarn {
 
 /// The most that a thread may spill; programs above are refused when they are made.
 inline constexpr std::uint32_t mostSpillBytesPerThread = 131072;
+/// In bytes: for threadgroups, their images, and registers that find no room elsewhere.
+inline constexpr std::uint32_t localMemoryOfCore = 65536;
 
 /// Class of a size in bytes: 0 none, 1 to 15.
 std::uint32_t spillSizeClass(std::uint64_t bytes);

@@ -171,6 +171,48 @@ TEST_F(Dispatch, ThreadsHaveRoomForTheMemoryThatTheyKeep) {
     EXPECT_EQ(runs, 2);
 }
 
+/// Damaged archives ask for more than can be counted. Nothing runs with what is left of that.
+TEST_F(Dispatch, ProgramsGetAllThatTheyAskForOrDoNotRun) {
+    const auto asksFor = [](const char* tables, unsigned table, unsigned field,
+                            std::uint32_t value) {
+        return [=](platform::ReplyImage& image) {
+            image.metadata(tables).table(table).set(field, value);
+        };
+    };
+    const struct {
+        const char* what;
+        std::function<void(platform::ReplyImage&)> damage;
+        std::uint64_t threads = 32, imageSide = 0;
+    } cases[] = {
+        {"registers", asksFor("__GPU_METADATA", 0, ProgramField::temporaries, 1 << 28)},
+        {"spills", asksFor("__GPU_METADATA", 0, ProgramField::invariantSpillBytes, 1 << 28)},
+        {"threadgroup memory", asksFor("__GPU_METADATA", 3, 2, 1 << 30)},
+        {"threads", asksFor("__GPU_LD_MD", 3, 4, 4096), 4096},
+        {"an image", asksFor("__GPU_ARCH_LD_MD", 0, 0, 256), 32, 4096},
+    };
+    const TLQReportCollector reports;
+    for (const auto& [what, damage, threads, imageSide] : cases) {
+        bool runs = false;
+        const auto library = TLQLibrary::describe(
+            device,
+            {{.name = what, .more = damage, .runs = [&](platform::gpu::Launch&) { runs = true; }}});
+        TLQComputePipelineDescriptor descriptor;
+        descriptor.computeFunction = library->newFunctionWithName(what);
+        const auto pipeline = device->newComputePipelineStateWithDescriptor(&descriptor);
+        if (!pipeline) continue;
+        const auto commands = queue->commandBuffer();
+        const auto encoder = commands->computeCommandEncoder();
+        encoder->setComputePipelineState(pipeline.get());
+        encoder->setImageblockWidth(imageSide, imageSide);
+        encoder->dispatchThreads({threads, 1, 1}, {threads, 1, 1});
+        EXPECT_TRUE(commands->error()) << what;  // the GPU has not seen it yet
+        encoder->endEncoding();
+        commands->commit();
+        commands->waitUntilCompleted();
+        EXPECT_FALSE(runs) << what;
+    }
+}
+
 /// With more memory than they need, fewer threadgroups are in the way of more urgent work.
 TEST_F(Dispatch, LaunchesAskForMoreMemoryWhereOthersMayOvertakeThem) {
     const auto plain = kernel({.name = "plain", .threadgroupBytes = 1000}),

@@ -80,6 +80,11 @@ TEST_F(GeometryVariants, MeshFunctionsKeepTheirOutputsApart) {
         EXPECT_TRUE(std::ranges::includes(resident, vertex));
     }
     EXPECT_FALSE(MeshProgramVariant::make(*device->impl(), describedImage({}), {}));
+
+    const auto endless = mesh({.more = [](ReplyImage& image) {
+        image.metadata("__GPU_LD_MD").table(9).set(7, 1u << 16).set(25, 1u << 16);
+    }});
+    EXPECT_GT(endless->threadgroupMemory, localMemoryOfCore);
 }
 
 TEST_F(GeometryVariants, TheDriversOwnAreSharedAndMayFail) {

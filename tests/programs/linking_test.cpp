@@ -448,6 +448,22 @@ TEST_F(Linking, SumsUpWhatCallsNeed) {
     }
 }
 
+/// Also of functions that nobody calls by name.
+TEST_F(Linking, ThreadsHaveNoMoreRegistersThanThereAre) {
+    for (const std::uint32_t registers : {256, 257}) {
+        auto image = emptyImage();
+        image.symbol("function", 64);
+        image.symbolMetadata("function")
+            .table(0)
+            .set(ProgramField::temporaries, registers)
+            .set(ProgramField::countsForBinary, true);
+        const auto code = library(image)->allocateCodeHeap();
+        RuntimeState state;
+        EXPECT_EQ(link({Program(*device, emptyImage()).module, code->moduleInfo()}, state),
+                  registers == 256 ? "" : "Exceeds maximum temporary register allocation");
+    }
+}
+
 TEST_F(Linking, NamesWhatIsMissing) {
     auto image = emptyImage();
     for (std::uint32_t i = 0; const auto* name : {"gone", "here", "round", "gone"}) {
