@@ -152,7 +152,9 @@ void describeNeeds(const FunctionDescription& function, ReplyImage& image) {
         .set(ProgramField::temporaries, function.registers)
         .set(ProgramField::spillBytes, function.spillBytes)
         .set(ProgramField::storesTextures, writesTextures)
-        .set(ProgramField::countsForBinary, isCalledByPointer);
+        .set(ProgramField::countsForBinary, isCalledByPointer)
+        .set(ProgramField::value36, function.threadBytes)
+        .set(ProgramField::value39, function.simdGroupBytes);
     metadata.table(4).set(0, function.registers).set(1, function.spillBytes).set(4, writesTextures);
 }
 

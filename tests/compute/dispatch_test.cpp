@@ -525,6 +525,25 @@ TEST_F(Dispatch, LinkedFunctionsLimitTheirThreadgroups) {
     EXPECT_EQ(seen, (decltype(seen){most, most}));
 }
 
+/// For each thread that may call them.
+TEST_F(Dispatch, LinkedFunctionsHaveRoomForTheMemoryThatTheyKeep) {
+    std::uint64_t memory = 0;
+    const auto library = TLQLibrary::describe(
+        device, {{.name = "remember", .type = TLQFunctionTypeVisible, .threadBytes = 64},
+                 {.name = "ask", .runs = [&](auto& launch) { memory = launch.localMemory; }}});
+    TLQComputePipelineDescriptor descriptor;
+    descriptor.computeFunction = library->newFunctionWithName("ask");
+    descriptor.linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor.linkedFunctions->functions = {library->newFunctionWithName("remember")};
+    const auto ask = device->newComputePipelineStateWithDescriptor(&descriptor);
+    const auto encoder = this->encoder();
+    encoder->setComputePipelineState(ask.get());
+    encoder->dispatchThreads({512, 1, 1}, {512, 1, 1});
+    encoder->endEncoding();
+    run();
+    EXPECT_EQ(memory, 512u * 64);
+}
+
 /// What looks at them runs behind the kernel that writes them, whichever word orders the two.
 TEST_F(Dispatch, SizesInMemoryMayComeFromTheSameEncoder) {
     std::multiset<std::uint64_t> seen;
