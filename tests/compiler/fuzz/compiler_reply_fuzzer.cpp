@@ -22,7 +22,11 @@ std::uint32_t bindValue(FuzzInput& input) {
 void askForAnything(ReplyImage& image, FuzzInput& input) {
     auto& program = image.metadata("__GPU_METADATA").table(0);
     constexpr std::uint8_t areas[] = {3, 5, 7, 9, 11}, bindings[] = {4, 6, 8, 10},
-                           numbers[] = {0, 1, 14, 31, 41};
+                           numbers[] = {0, 1, 14, 31, 36, 39, 41};
+    // Threadgroup memory, threads and the samples of an image.
+    if (input.below(8) == 0) image.metadata("__GPU_METADATA").table(3).set(2, input.number());
+    if (input.below(8) == 0) image.metadata("__GPU_LD_MD").table(3).set(4, input.number());
+    if (input.below(8) == 0) image.metadata("__GPU_ARCH_LD_MD").table(0).set(0, input.number());
     for (auto count = input.below(16); count > 0; --count) {
         switch (input.below(4)) {
             case 0:
