@@ -34,10 +34,10 @@ struct ProgramField {
         invariantSpillBytes = 31,
         fragmentStateCode = 32,
         countsForBinary = 34,
-        value36 = 36,
+        threadMemoryBytes = 36,  // kept in the memory of the threadgroup, by each thread
         value37 = 37,
         interfaceRegisters = 38,
-        value39 = 39,
+        simdGroupMemoryBytes = 39,  // the same, by each SIMD group
         hasLoadValue41 = 40,
         threadDataBytes = 41,  // of its own, at the end of each thread's memory
         preloadFlag = 43,

@@ -110,8 +110,8 @@ ComputeProgramVariant::KernelParts::operator bool() const {
     const auto& values = program->bindings.values;
     return tables.entryOffset >= sizeof(ContextSwitchBranches) &&
            threadgroupWords(tables) <= localMemoryOfCore / 4 &&
-           tables.program.u32(ProgramField::value36) <= localMemoryOfCore &&
-           tables.program.u32(ProgramField::value39) <= localMemoryOfCore &&
+           tables.program.u32(ProgramField::threadMemoryBytes) <= localMemoryOfCore &&
+           tables.program.u32(ProgramField::simdGroupMemoryBytes) <= localMemoryOfCore &&
            std::none_of(values.begin(), values.end(), [](const auto& value) {
                return value.kind == kindThreadgroupMemory && value.slot >= mostThreadgroupArguments;
            });

@@ -62,8 +62,8 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
       _allowsLargeStack(parts.program->tables.load.flag(LoadField::largeStack)),
       _showsImage(parts.device.shaderDebugInfoCaching),
       _samplerEnd(parts.program->remap.samplerExtent),
-      _memoryPerThread(parts.program->tables.program.u32(ProgramField::value36)),
-      _memoryPerSIMDGroup(parts.program->tables.program.u32(ProgramField::value39)) {
+      _memoryPerThread(parts.program->tables.program.u32(ProgramField::threadMemoryBytes)),
+      _memoryPerSIMDGroup(parts.program->tables.program.u32(ProgramField::simdGroupMemoryBytes)) {
     _linkInfo->applyInternalRelocations(moduleInfo().sections);
     visibleFunctions.populate(parts.program->tables.load, code.text.gpuAddress());
     if (runsFromIndirectCommandBuffers && canRunFromIndirectCommandBuffers) {

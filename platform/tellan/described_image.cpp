@@ -62,8 +62,8 @@ void describeProgram(const FunctionDescription& function, Table& program) {
         .set(Field::uniformRegisters, 2 * buffers + words)
         .set(Field::spillBytes, function.spillBytes)
         .set(Field::invariantSpillBytes, function.spillBytes)
-        .set(Field::value36, function.threadBytes)
-        .set(Field::value39, function.simdGroupBytes);
+        .set(Field::threadMemoryBytes, function.threadBytes)
+        .set(Field::simdGroupMemoryBytes, function.simdGroupBytes);
     program.list(Field::loadOperations);
     load(program, loadBuffers, 2 * buffers);
     load(program, loadWords, words, 2 * buffers);
@@ -153,8 +153,8 @@ void describeNeeds(const FunctionDescription& function, ReplyImage& image) {
         .set(ProgramField::spillBytes, function.spillBytes)
         .set(ProgramField::storesTextures, writesTextures)
         .set(ProgramField::countsForBinary, isCalledByPointer)
-        .set(ProgramField::value36, function.threadBytes)
-        .set(ProgramField::value39, function.simdGroupBytes);
+        .set(ProgramField::threadMemoryBytes, function.threadBytes)
+        .set(ProgramField::simdGroupMemoryBytes, function.simdGroupBytes);
     metadata.table(4).set(0, function.registers).set(1, function.spillBytes).set(4, writesTextures);
 }
 
