@@ -137,12 +137,7 @@ void BlitDispatchContext::sampleDraws() {
 
 // ---- Resources
 
-void BlitDispatchContext::bindTrackedProxyResource(std::uint32_t usage) {
-    constexpr std::size_t any = 16;
-    _common.buffers.reserve(poolProxyResource, any);
-    GantrelResourceListAddResource(_common.storage.resourceList,
-                                   _common.storage.blocks[poolProxyResource].resource->_res, usage);
-}
+void BlitDispatchContext::bindTrackedProxyResource(std::uint32_t usage) { _common.useProxy(usage); }
 
 /// The kernel does not look after the order of records that use untracked resources. In version 4,
 /// dispatches reach theirs by address alone.

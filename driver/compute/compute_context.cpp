@@ -201,13 +201,11 @@ void ComputeContext::skipUnlessNeeded(bool measures) {
 }
 
 /// The kernel orders records by what they write and read. Resources that it does not track say
-/// nothing of that, so the memory of the first stream does, even if the next record has other
-/// memory. It stays the same: nobody waits for a record without work, nor for others through it.
+/// nothing of that, so the proxy does, which hardware blits use between the two. It is the same for
+/// all records: nobody waits for one without work, nor for others through it.
 void ComputeContext::suspendComputePass() {
     if (substreams.isRecording()) _suspendedRegion = substreams.continuation();
-    if (!_shared) _shared = common.resourceOf(stream);
-    GantrelResourceListAddResource(common.storage.resourceList, _shared->_res,
-                                   resourceUsageReadWrite);
+    common.useProxy(resourceUsageReadWrite);
     traceEnd();
     endComputePass({}, false);
 }
@@ -216,7 +214,7 @@ void ComputeContext::resumeComputePass() {
     trace(EncoderEvent::passRestarts);
     trace(EncoderEvent::begins);
     beginComputePass();
-    GantrelResourceListAddResource(common.storage.resourceList, _shared->_res, resourceUsageRead);
+    common.useProxy(resourceUsageRead);
     if (const auto region = std::exchange(_suspendedRegion, std::nullopt)) {
         beginVirtualSubstreams();
         substreams.continueRegion(*region);

@@ -287,7 +287,6 @@ private:
     const ComputePipeline* _pipeline = nullptr;
     DeclaredResources _declared, _task;
     std::optional<ComputeSubstreams::Continuation> _suspendedRegion;
-    GantrelTellanResource* _shared = nullptr;  ///< memory that keeps the records in order
     bool _programIsResident = false;
     bool _dispatched = false;  ///< in the open record
     bool _takesPart = false;   ///< in the order of a stage of which it has no work

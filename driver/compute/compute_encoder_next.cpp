@@ -192,7 +192,6 @@ Zarn::BlitWay ZarnFenworFamilyComputeContext_tlqnext::commandsFor(
     if (!_hardwareBlits) {
         _hardwareBlits.emplace(_impl->common, _noSamples, globalTraceObjectID());
     }
-    _hardwareBlits->bindTrackedProxyResource(Zarn::resourceUsageReadWrite);
     _impl->suspendComputePass();
     if (_blits) _blits->forgetBlits();
     return Zarn::BlitWay(*_hardwareBlits, [this] {
@@ -201,7 +200,6 @@ Zarn::BlitWay ZarnFenworFamilyComputeContext_tlqnext::commandsFor(
         }
         _hardwareBlits->endPreviousBlitCommand({}, false);
         _impl->resumeComputePass();
-        _hardwareBlits->bindTrackedProxyResource(Zarn::resourceUsageRead);
     });
 }
 
@@ -236,8 +234,9 @@ void ZarnFenworFamilyComputeContext_tlqnext::writeTimestampWithGranularity(
     constexpr std::uint64_t precise = 1;
     const bool behind = _impl->hasDispatched();
     addTimestamp(behind ? Place::behindDispatches : Place::beforeDispatches, heap, index);
-    // The sample is taken between two records.
-    if (behind && granularity == precise) _impl->restartComputePass();
+    if (!behind || granularity != precise) return;
+    if (hasBlits()) _impl->takePartAs(WorkStage::blit);
+    _impl->restartComputePass();  // the sample is taken between two records
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::writeCommandBufferTimestamp(TLQCounterHeap* heap,

@@ -36,11 +36,9 @@ struct BarrierTracker {
                               std::uint64_t options);
     void addFrontFacingBarrier(std::uint64_t afterStages, std::uint64_t beforeStages,
                                std::uint64_t options);
-    /// For a record that renders, but is no pass of the application: both halves do this work.
-    void workInBothHalves(WorkStage stage) {
-        workKindA |= std::uint32_t(stage);
-        workKindB |= std::uint32_t(stage);
-    }
+    /// For a record that renders, but is no pass of the application: both halves do this work, and
+    /// stand for what the encoder did before.
+    void workInBothHalves(WorkStage stage) { workKindB = workKindA |= std::uint32_t(stage); }
     /// For work that becomes the next part of the same record.
     void merge(const BarrierTracker& next);
 

@@ -135,6 +135,13 @@ void ContextCommon::useBoundResource(GantrelTellanResource& resource, ResourceGr
     });
 }
 
+void ContextCommon::useProxy(std::uint32_t usage) {
+    constexpr std::size_t any = 16;
+    buffers.reserve(poolProxyResource, any);
+    GantrelResourceListAddResource(storage.resourceList, resourceOf(poolProxyResource)->_res,
+                                   usage);
+}
+
 void ContextCommon::useDriverMemory(GantrelTellanResource& resource) {
     GantrelResourceListAddResource(storage.resourceList, resource._res,
                                    resourceUsageDriverPrograms);

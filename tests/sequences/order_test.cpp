@@ -135,7 +135,8 @@ struct Work {
                : use == bound && command == 0 ? fromBuffer
                                               : fromAddress;
     }
-    bool isIdle = false;  ///< nothing is to be done, but the application orders others by it
+    bool isIdle = false;   ///< nothing is to be done, but the application orders others by it
+    bool isTimed = false;  ///< its end is: dispatches behind it are in another record
 
     // What orders it.
     std::vector<FenceUse> waits = {}, updates = {};
@@ -178,6 +179,7 @@ public:
     void runJoined(Pass::Kind kind);
     void runAroundIdle(Pass::Kind kind, Kind work);
     void runBehindTrackedIdle();
+    void runAroundSamples();
 
 private:
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
@@ -247,6 +249,7 @@ private:
     std::size_t _argumentBytes = 0;
     Ref<_TLQ4ArgumentTable> _table;
     Ref<GantrelTellanTexture> _depthSamples;
+    Ref<TLQCounterHeap> _times;
     /// By where the words come from.
     Ref<_TLQComputePipelineState> _mix[3];
     Ref<_TLQRenderPipelineState> _vertices[3], _meshes[3], _pixels[3], _counts;
@@ -261,6 +264,9 @@ OrderedApplication::OrderedApplication(std::uint32_t seed, bool isNext)
     table->maxBufferBindCount = 3;
     table->maxTextureBindCount = 1;
     _table = _device->newArgumentTableWithDescriptor(table.get());
+    TLQCounterHeapDescriptor times;
+    times.entryCount = 1;
+    _times = _device->newCounterHeapWithDescriptor(&times);
 }
 
 void OrderedApplication::makePrograms() {
@@ -476,6 +482,7 @@ Pass OrderedApplication::anyPass() {
     for (auto works = 1 + below(3); works > 0; --works) {
         auto& work = pass.work.emplace_back(anyWork(pass));
         work.isIdle = work.kind != Kind::copyCommand && (onlyClears || below(4) == 0);
+        work.isTimed = pass.kind == Pass::concurrent && _isNext && below(4) == 0;
     }
     // No vertices wait for pixels of the same pass, unless a barrier splits it.
     if (pass.kind == Pass::parallel) {
@@ -681,6 +688,10 @@ void OrderedApplication::end(Encoder& encoder, const Work& work) {
     }
     if constexpr (requires { encoder.insertSplit(); }) {
         if (below(4) == 0) encoder.insertSplit();
+    }
+    if constexpr (requires { encoder.writeTimestampWithGranularity(0, nullptr, 0); }) {
+        constexpr std::uint64_t precise = 1;
+        if (work.isTimed) encoder.writeTimestampWithGranularity(precise, _times.get(), 0);
     }
 }
 
@@ -1023,6 +1034,22 @@ void OrderedApplication::runBehindTrackedIdle() {
     repeatPasses();
 }
 
+/// Samples are copied in a record of their own. That of the dispatch in front is over before, and
+/// behind it there is nothing to do.
+void OrderedApplication::runAroundSamples() {
+    Work first{Kind::mix, 1, 2, 3}, copy{Kind::copy, 2, multisampled, 0}, idle{Kind::mix, 1, 2, 0},
+        later{Kind::copy, 1, 2, 0}, last{Kind::copy, multisampled, 3, 0};
+    first.isTimed = idle.isIdle = true;
+    copy.barriersInside = {{first.stage(), copy.stage()}};
+    idle.barriersInside = {{copy.stage(), idle.stage()}};
+    later.barriersBefore = {{idle.stage(), later.stage()}};
+    last.barriersBefore = {{copy.stage(), last.stage()}};
+    _passes = {{Pass::concurrent, true, 0, {first, copy, idle}},
+               {Pass::concurrent, true, 0, {later}},
+               {Pass::concurrent, true, 0, {last}}};
+    repeatPasses();
+}
+
 void OrderedApplication::repeatPasses() {
     for (int round = 0; round < 10; ++round) {  // the GPU takes another order in each
         for (const auto& pass : _passes) compute(pass);
@@ -1050,6 +1077,7 @@ TEST(OrderOfJoinedEncoders, HoldsBehindTheirRecord) {
     OrderedApplication(1, false).runJoined(Pass::concurrent);
     OrderedApplication(1, true).runJoined(Pass::parallel);
 }
+TEST(OrderInsideEncoders, HoldsAroundSamples) { OrderedApplication(1, true).runAroundSamples(); }
 TEST(OrderAroundIdleEncoders, HoldsBehindTrackedResources) {
     OrderedApplication(1, false).runBehindTrackedIdle();
 }
