@@ -109,7 +109,9 @@ void GeometryContext::endRecord(bool waitsForQueue, bool isSplit) {
     }
     if (waitsForQueue) _setUp.synchronise(synchronise::barrierAllStages);
     for (auto* const stage : {&_setUp, &object, &mesh}) stage->endComputePass({}, !isSplit);
-    if (_drawCount != 0) enterCommands();
+    if (_drawCount == 0) return;
+    _common.record.dropIfLost();  // and keep its fences for the next one
+    enterCommands();
 }
 
 void GeometryContext::enterCommands() {
@@ -124,7 +126,7 @@ void GeometryContext::enterCommands() {
         header.bodySize = sizeof _bodies[i];
         header.skip = skips;
         BarrierTracker(_common.barriers).encode(header);
-        if (i == 0) {  // what the vertices wait for, the functions wait for already
+        if (i == 0 && !skips) {  // what the vertices wait for, the functions wait for already
             RecordFences fences;
             std::swap(fences.waits[0], _common.fences.waits[0]);
             encodeFences(_common.storage, fences, header);

@@ -75,7 +75,7 @@ void BarrierTracker::encode(ZarnStreamHardwareCommandRec& record) {
         record.frontFacingAfterStages = frontFacing.after;
         record.frontFacingBeforeStages = frontFacing.before;
     }
-    backFacing = immediateBackFacing = {};
+    if (!record.skip) backFacing = immediateBackFacing = {};
     immediateUsed = false;
 }
 

@@ -42,7 +42,8 @@ struct BarrierTracker {
     /// For work that becomes the next part of the same record.
     void merge(const BarrierTracker& next);
 
-    /// Front-facing barriers and the kinds of work also count for the encoder's next record.
+    /// Front-facing barriers and the kinds of work also count for the encoder's next record; behind
+    /// one that the kernel passes over, all barriers do.
     void encode(ZarnStreamHardwareCommandRec& record);
 
     Barrier backFacing, frontFacing;

@@ -105,6 +105,15 @@ void KernelRecord::drop(const char* reason) {
     _context.commandBuffer.fail(reason);
 }
 
+void KernelRecord::dropIfLost() {
+    if (header().skip) return;
+    if (_context.storage.resourceList->refused()) {  // if only memory for commands
+        drop("The GPU cannot reach all resources");
+    } else if (_context.buffers.isLost()) {
+        drop("There is no GPU memory for the commands");
+    }
+}
+
 namespace {
 
 /// All records of an encoder wait for its fences: one may begin before another, or the kernel
@@ -120,9 +129,7 @@ void encodeOrder(ContextCommon& context, ZarnStreamHardwareCommandRec& record, b
         context.device.runtimeDevice.telemetry().use(TelemetryFeature::Fences);
     }
     if (!isLast) std::swap(later, fences);
-    const auto barrier = context.barriers.backFacing;
     context.barriers.encode(record);
-    if (!isLast && record.skip) context.barriers.backFacing = barrier;
 }
 
 }  // namespace
@@ -142,7 +149,9 @@ void KernelRecord::followOthers(bool isLast) {
 void KernelRecord::endCommand(const std::string& label, bool isLast) {
     auto& storage = _context.storage;
     followOthers(isLast);
-    encodeOrder(_context, header(), isLast);
+    dropIfLost();
+    // Nobody waits through a record that the kernel passes over. The encoder may have another one.
+    encodeOrder(_context, header(), isLast && !header().skip);
 
     auto& groupUsage = *_context.commandBuffer.groupUsage;
     if (const auto groups = groupUsage.getUsedResourceGroupsAndWriteRanges(); groups.any()) {
@@ -155,11 +164,6 @@ void KernelRecord::endCommand(const std::string& label, bool isLast) {
     auto& text = header().label;
     std::copy_n(name.c_str(), std::min(name.size(), sizeof text - 1), text);
     _context.buffers.endCommand();
-    const bool isLost = _context.buffers.isLost();
-    if ((isLost || storage.resourceList->refused()) && !header().skip) {
-        drop(isLost ? "There is no GPU memory for the commands"
-                    : "The GPU cannot reach all resources");
-    }
     GantrelTellanCommandBufferStorageEndSegment(&storage);
     _size = 0;
 }

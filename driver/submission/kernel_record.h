@@ -35,8 +35,9 @@ public:
     void skip();
     /// The same for work that is lost: the log and the command buffer's error say why.
     void drop(const char* reason);
-    /// A record that needs more than the GPU can reach is dropped. `isLast`: of the encoder, whose
-    /// fences are updated then.
+    /// When it needs more than the GPU can reach.
+    void dropIfLost();
+    /// Does that first. `isLast`: of the encoder, whose fences are updated then.
     void endCommand(const std::string& label, bool isLast = true);
 
     bool isOpen() const { return _size != 0; }

@@ -203,15 +203,23 @@ TEST_F(RecordLife, NewSamplersAreWithinReach) {
     EXPECT_EQ(body.samplerPool.generation, device->impl()->pools->samplerGeneration);
 }
 
-/// The command buffer says so when work is lost, whatever kind of encoder it came from.
+/// The command buffer says so when work is lost, whatever kind of encoder it came from. What the
+/// encoder does next waits for the queue all the same.
 TEST_F(RecordLife, WorkThatTheGPUCannotReachIsAnError) {
     const auto encoder = this->encoder();
     encoder->setComputePipelineState(kernel({.name = "blur"}).get());
+    encoder->barrierAfterQueueStages(TLQ4StagesBlit, TLQ4StagesDispatch);
     auto& list = *buffer->commandBufferStorage()->resourceList;
     for (std::uint32_t other = 1 << 20; !list.refused(); ++other) list.add(other, 1);
     encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    encoder->insertSplit();
+    encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
     encoder->endEncoding();
-    EXPECT_EQ(records().at(0).header.skip, 1u);
+    const auto parts = records();
+    ASSERT_EQ(parts.size(), 2u);
+    EXPECT_EQ(parts[0].header.skip, 1u);
+    EXPECT_EQ(parts[1].header.skip, 0u);
+    EXPECT_EQ(parts[1].header.backFacingAfterStages, std::uint32_t(WorkStage::blit));
     ASSERT_TRUE(buffer->error());
     EXPECT_EQ(buffer->error()->description, "The GPU cannot reach all resources");
 }

@@ -415,6 +415,29 @@ TEST_F(MeshDraws, WaitForFencesInFrontOfThePass) {
     EXPECT_EQ(faults.front().substr(0, 17), "#0: a fence block");
 }
 
+/// Those of a record that is lost leave it to the next ones.
+TEST_F(MeshDraws, WaitForFencesBehindALostRecord) {
+    const auto fence = device->newFence();
+    const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
+    encoder->setRenderPipelineState(pipeline(false).get());
+    encoder->waitForFence(fence.get(), TLQRenderStagesMesh);
+    encoder->drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
+    auto& storage = *buffer->commandBufferStorage();
+    auto& list = *storage.resourceList;
+    for (std::uint32_t other = 1 << 20; !list.refused(); ++other) list.add(other, 1);
+    encoder->insertSplit();
+    encoder->drawMeshThreadgroups({1, 1, 1}, {}, {1, 1, 1});
+    encoder->endEncoding();
+    buffer->commitEncoder();
+    ASSERT_EQ(storage.segments.size(), 2u);
+    EXPECT_EQ(recordAt(storage, 0).skip, 1u);
+    ZarnStreamHardwareCommandRec functions;
+    std::memcpy(&functions, functionsOf(recordAt(storage, storage.segments[1].start))->commands[0],
+                sizeof functions);
+    EXPECT_EQ(functions.skip, 0u);
+    EXPECT_NE(functions.fenceBlockSize, 0u);
+}
+
 /// Their records have to tell of all samplers that there are by the commit, too.
 TEST_F(MeshDraws, FindSamplersByIndex) {
     const auto encoder = buffer->renderCommandEncoderWithDescriptor(pass.get());
