@@ -107,7 +107,8 @@ void KernelRecord::drop(const char* reason) {
 
 void KernelRecord::dropIfLost() {
     if (header().skip) return;
-    if (_context.storage.resourceList->refused()) {  // if only memory for commands
+    // The list may have refused memory for the commands: then nothing is short.
+    if (_context.storage.resourceList->refused()) {
         drop("The GPU cannot reach all resources");
     } else if (_context.buffers.isLost()) {
         drop("There is no GPU memory for the commands");
