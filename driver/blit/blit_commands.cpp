@@ -27,12 +27,16 @@ void BlitCommands::order() {
     _tracker.clear();
 }
 
-/// Nobody but the driver can order what the application does not know of.
+/// Nobody but the driver can order what the application does not know of: memory of the driver's
+/// own, and the pieces in which textures are copied.
 GPUVirtualAddressRange BlitCommands::trackedRange(const BlitMemory& memory,
                                                   std::uint64_t size) const {
-    const bool isInternal =
-        memory.resource && (memory.resource->_res.info.usage & resourceUsageInternal) != 0;
-    if (!isInternal && !ordersBuffers()) return {};
+    const auto isKnown = [](const GantrelTellanResource& resource) {
+        return !(resource._res.info.usage & resourceUsageInternal) &&
+               resource._res.lengthWord.get<GantrelResourceLength::Kind>() !=
+                   GantrelResourceKindTexture;
+    };
+    if (!ordersBuffers() && (!memory.resource || isKnown(*memory.resource))) return {};
     return {memory.address, size};
 }
 

@@ -484,7 +484,6 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
         }
     });
     if (moves.empty()) return;
-    _commands.order();
     std::sort(moves.begin(), moves.end(),
               [](const Move& a, const Move& b) { return a.destination < b.destination; });
     if (moves.front().source <= moves.front().destination) {
@@ -493,7 +492,6 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
     for (const auto& move : moves) {
         copyBufferToBuffer({&destination.texture, move.destination}, {&source.texture, move.source},
                            move.size);
-        _commands.order();
     }
 }
 

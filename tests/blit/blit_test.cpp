@@ -297,6 +297,40 @@ TEST_P(Blits, LevelsMoveThroughViews) {
     }
 }
 
+/// The smallest levels of blocks are copied as memory, and wait for each other like the others.
+TEST_P(Blits, LevelsOfOneBlockMoveInOrder) {
+    constexpr std::uint64_t side = 32, slices = 4, levels = 6, blockBytes = 8;
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType2DArray;
+    descriptor->pixelFormat = TLQPixelFormatBC1_RGBA_UNORM;
+    descriptor->width = descriptor->height = side;
+    descriptor->arrayLength = slices;
+    descriptor->mipmapLevelCount = levels;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
+    for (const std::uint64_t from : {1, 0}) {
+        const auto to = 1 - from;
+        const auto eachLevel = [&](auto&& visit) {
+            for (std::uint64_t i = 0; i < slices * levels; ++i) visit(i / levels, i % levels);
+        };
+        eachLevel([&](std::uint64_t slice, std::uint64_t level) {
+            const Bytes blocks(side * side, std::uint8_t(slice * levels + level));
+            texture->replaceRegion({{}, {side >> level, side >> level, 1}}, level, slice,
+                                   blocks.data(), side / 4 * blockBytes, 0);
+        });
+        run([&](auto& encoder) {
+            encoder.copyFromTexture(texture.get(), 0, from, texture.get(), 0, to, slices,
+                                    levels - 1);
+        });
+        eachLevel([&](std::uint64_t slice, std::uint64_t level) {
+            Bytes block(blockBytes);
+            texture->getBytes(block.data(), blockBytes, 0, {{}, {1, 1, 1}}, level, slice);
+            const bool isCopy = to <= level && level < to + levels - 1;
+            EXPECT_EQ(block[0], slice * levels + level + (isCopy ? from - to : 0))
+                << slice << ' ' << level;
+        });
+    }
+}
+
 TEST_P(Blits, PicturesScrollInPlace) {
     constexpr std::uint32_t width = 20, height = 150, row = 4 * width;
     auto descriptor = platform::make<TLQTextureDescriptor>();
