@@ -263,27 +263,23 @@ bool haveEqualTexels(const Texture& destination, const Texture& source) {
 }
 
 /// The only element of a level that no view shows is memory. The other side may have more of them.
-void BlitContext::copySingleElement(BlitTexturePlace destination, BlitTexturePlace source,
-                                    TLQSize size) {
+void BlitContext::copySingleElement(const BlitTexturePlace& destination,
+                                    const BlitTexturePlace& source, const TLQSize& size) {
     const bool toMemory = !blitTextureViewAllowed(destination.impl(), destination.level);
     const bool fromMemory = !blitTextureViewAllowed(source.impl(), source.level);
     const std::uint64_t elementBytes = source.texelBytes();
-    for (; size.depth > 0; --size.depth, ++destination.origin.z, ++source.origin.z) {
-        if (toMemory && fromMemory) {
-            copyElement(destination.element(), source.element(), elementBytes);
-            continue;
-        }
-        const TLQSize slice{size.width, size.height, 1};
-        const auto element = toMemory ? destination.element() : source.element();
-        const auto memory = element.isInPage ? _commands.bounceBuffer() : element.memory;
-        const BlitBuffer row{memory, elementBytes, elementBytes};
-        if (toMemory) {
-            copyTextureToBuffer(row, source, slice);
-            if (element.isInPage) copyElement(element, {memory}, elementBytes);
-        } else {
-            if (element.isInPage) copyElement({memory}, element, elementBytes);
-            copyBufferToTexture(destination, slice, row);
-        }
+    if (toMemory && fromMemory) {
+        return copyElement(destination.element(), source.element(), elementBytes);
+    }
+    const auto element = toMemory ? destination.element() : source.element();
+    const auto memory = element.isInPage ? _commands.bounceBuffer() : element.memory;
+    const BlitBuffer row{memory, elementBytes, elementBytes};
+    if (toMemory) {
+        copyTextureToBuffer(row, source, size);
+        if (element.isInPage) copyElement(element, {memory}, elementBytes);
+    } else {
+        if (element.isInPage) copyElement({memory}, element, elementBytes);
+        copyBufferToTexture(destination, size, row);
     }
 }
 
@@ -310,6 +306,17 @@ void BlitContext::copyThroughMemory(const BlitTexturePlace& destination,
     }
 }
 
+namespace {
+
+/// Inside one texture, nothing is overwritten before it is read: what moves to higher numbers
+/// begins with the last.
+template <class Visit>
+void eachInOrder(std::uint32_t count, bool movesUp, Visit&& visit) {
+    for (std::uint32_t i = 0; i < count; ++i) visit(movesUp ? count - 1 - i : i);
+}
+
+}  // namespace
+
 void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                             TLQSize size) {
     const auto &to = destination.impl(), &from = source.impl();
@@ -326,9 +333,16 @@ void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTextu
             destination.memory() + destination.origin.x * destination.texelBytes(), row, row};
         return copyTextureToBuffer(memory, source, size);
     }
+    const auto images = std::uint32_t(size.depth);
+    const bool movesUp = destination.origin.z > source.origin.z;
     if (!blitTextureViewAllowed(from, source.level) ||
         !blitTextureViewAllowed(to, destination.level)) {
-        return copySingleElement(destination, source, size);
+        return eachInOrder(images, movesUp, [&](std::uint32_t image) {
+            auto written = destination, read = source;
+            written.origin.z += image;
+            read.origin.z += image;
+            copySingleElement(written, read, {size.width, size.height, 1});
+        });
     }
     // Both sides are shown in one format.
     const auto alias = aliasForCopy(destination, source);
@@ -347,14 +361,16 @@ void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTextu
     region.sourceX = fromElements.x;
     region.sourceY = fromElements.y;
     const auto toView = viewOf(destination, format), fromView = viewOf(source, format);
-    for (std::uint64_t i = 0; i < size.depth; ++i) {
-        _commands.blit({.destination = {&destination.texture, &toView,
-                                        std::uint32_t(destination.origin.z + i)},
-                        .source = {&source.texture, &fromView, std::uint32_t(source.origin.z + i)},
-                        .region = region,
-                        .format = format,
-                        .samples = to.params.sampleCount});
-    }
+    Blit blit{.destination = {&destination.texture, &toView},
+              .source = {&source.texture, &fromView},
+              .region = region,
+              .format = format,
+              .samples = to.params.sampleCount};
+    eachInOrder(images, movesUp, [&](std::uint32_t image) {
+        blit.destination.slice = std::uint32_t(destination.origin.z) + image;
+        blit.source.slice = std::uint32_t(source.origin.z) + image;
+        _commands.blit(blit);
+    });
 }
 
 void BlitContext::copyTextureRegion(const BlitTexturePlace& destination,
@@ -377,18 +393,16 @@ public:
                std::uint32_t slices, std::uint32_t levels)
         : _destination(destination), _source(source), _slices(slices), _levels(levels) {}
 
-    /// Inside one texture, nothing is overwritten before it is read.
     template <class Visit>
     void each(Visit&& visit) const {
         const Planes planes(_destination.impl(), _source.impl());
         const auto count = _slices * _levels;
         for (std::uint32_t plane = 0; plane < planes.count; ++plane) {
             const auto to = plane + planes.destination, from = plane + planes.source;
-            const bool backwards = inTexture(_destination, to) > inTexture(_source, from);
-            for (std::uint32_t i = 0; i < count; ++i) {
-                const auto number = backwards ? count - 1 - i : i;
+            const bool movesUp = inTexture(_destination, to) > inTexture(_source, from);
+            eachInOrder(count, movesUp, [&](std::uint32_t number) {
                 visit(at(_destination, number, to), at(_source, number, from));
-            }
+            });
         }
     }
 

@@ -76,7 +76,9 @@ private:
     /// Between compressed levels whose formats are stored differently.
     void copyThroughMemory(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                            const TLQSize& size);
-    void copySingleElement(BlitTexturePlace destination, BlitTexturePlace source, TLQSize size);
+    /// Of one image.
+    void copySingleElement(const BlitTexturePlace& destination, const BlitTexturePlace& source,
+                           const TLQSize& size);
     void copyElement(const BlitElement& destination, const BlitElement& source,
                      std::uint64_t elementBytes);
     /// Gives all macroblocks of the place's level headers of this byte.

@@ -354,6 +354,34 @@ TEST_P(Blits, PicturesScrollInPlace) {
     }
 }
 
+TEST_P(Blits, VolumesScrollInPlace) {
+    constexpr std::uint64_t images = 8, moved = images - 2, imageBytes = 16;
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType3D;
+    descriptor->width = descriptor->height = 4;
+    descriptor->depth = images;
+    descriptor->mipmapLevelCount = 2;
+    for (const std::uint64_t format : {TLQPixelFormatR8, TLQPixelFormatASTC4x4RGBA_LP}) {
+        descriptor->pixelFormat = format;
+        const auto row = format == TLQPixelFormatR8 ? imageBytes / 4 : imageBytes;
+        const auto volume = device->newTextureWithDescriptor(descriptor.get());
+        ASSERT_TRUE(volume);
+        for (const auto& [from, to] : {std::pair{0u, 2u}, std::pair{2u, 0u}}) {
+            auto expected = contentOf(counting(images * imageBytes)), found = expected;
+            const TLQRegion all{{}, {4, 4, images}};
+            volume->replaceRegion(all, 0, 0, expected.data(), row, imageBytes);
+            run([&, from = from, to = to](auto& encoder) {
+                encoder.copyFromTexture(volume.get(), 0, 0, {0, 0, from}, {4, 4, moved},
+                                        volume.get(), 0, 0, {0, 0, to});
+            });
+            std::memmove(&expected[to * imageBytes], &expected[from * imageBytes],
+                         moved * imageBytes);
+            volume->getBytes(found.data(), row, imageBytes, all, 0, 0);
+            EXPECT_EQ(found, expected) << format << ' ' << from;
+        }
+    }
+}
+
 /// Something else may lie between the rows of a texture, such as another one.
 TEST_P(Blits, RowsMoveAlone) {
     constexpr std::uint64_t width = 16, height = 8, row = 4 * width, distance = 3 * row;
