@@ -497,12 +497,13 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
             addMoves(moves, a, b, i);
         }
     });
-    if (moves.empty()) return;
     std::sort(moves.begin(), moves.end(),
               [](const Move& a, const Move& b) { return a.destination < b.destination; });
-    if (moves.front().source <= moves.front().destination) {
-        std::reverse(moves.begin(), moves.end());
-    }
+    // Rows that lie closer together in one texture may move in both directions.
+    const auto down = std::stable_partition(moves.begin(), moves.end(), [](const Move& move) {
+        return move.destination > move.source;
+    });
+    std::reverse(moves.begin(), down);
     for (const auto& move : moves) {
         copyBufferToBuffer({&destination.texture, move.destination}, {&source.texture, move.source},
                            move.size);

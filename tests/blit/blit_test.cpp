@@ -401,6 +401,30 @@ TEST_P(Blits, RowsMoveAlone) {
     EXPECT_EQ(contentOf(memory), expected);
 }
 
+/// The rows of one texture lie closer together than those of the other, in the same memory.
+TEST_P(Blits, RowsMoveTogetherAndApart) {
+    constexpr std::uint64_t width = 16, height = 12, row = 4 * width, start = 5 * row;
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
+    descriptor->width = width;
+    descriptor->height = height;
+    for (const auto& [from, to] : {std::pair{3 * row, row}, std::pair{row, 3 * row}}) {
+        for (const std::uint64_t first : {std::uint64_t(0), start}) {
+            const auto memory = counting(2 * start + 3 * row * height);
+            const auto read = memory->newTextureWithDescriptor(descriptor.get(), start, from);
+            const auto written = memory->newTextureWithDescriptor(descriptor.get(), first, to);
+            ASSERT_TRUE(read && written);
+            const auto before = contentOf(memory);
+            auto expected = before;
+            for (std::uint64_t y = 0; y < height; ++y) {
+                std::copy_n(&before[start + y * from], row, &expected[first + y * to]);
+            }
+            run([&](auto& encoder) { encoder.copyFromTexture(read.get(), written.get()); });
+            EXPECT_EQ(contentOf(memory), expected) << from << ' ' << first;
+        }
+    }
+}
+
 /// Of a volume, a texture takes as many images as it has room for.
 TEST_P(Blits, VolumesStayInsideOthers) {
     constexpr std::uint64_t side = 32, row = 4 * side, image = side * row, images = 3;
