@@ -437,6 +437,16 @@ AddressSet memoryReadOf(const LevelPairs& pairs) {
     return read;
 }
 
+/// Whether an image takes the same room in both textures, so that it can move as memory. Rows move
+/// one by one, however far apart they lie.
+bool haveEqualRoom(const Texture& to, const TexturePlace& written, const Texture& from,
+                   const TexturePlace& read) {
+    const bool areRows = to.layout.order == ZarnHardwareTextureMemoryOrder::linear;
+    return to.levelSize(written.level) == from.levelSize(read.level) &&
+           (areRows || levelRange(to, written).length == levelRange(from, read).length) &&
+           metadataRange(to, written).length == metadataRange(from, read).length;
+}
+
 struct Move {
     std::uint64_t destination, source, size;
 };
@@ -487,7 +497,7 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
             const auto aPlace = a.inLayout(i), bPlace = b.inLayout(i);
             const auto written = levelRange(to, aPlace), metadata = metadataRange(to, aPlace);
             const bool isApart = !read.overlaps(written) && !read.overlaps(metadata);
-            if (isApart || to.levelSize(aPlace.level) != from.levelSize(bPlace.level)) {
+            if (isApart || !haveEqualRoom(to, aPlace, from, bPlace)) {
                 a.origin.z = b.origin.z = i;
                 auto size = smaller(a.levelSize(), b.levelSize());
                 size.depth = 1;

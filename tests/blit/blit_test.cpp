@@ -425,6 +425,25 @@ TEST_P(Blits, RowsMoveTogetherAndApart) {
     }
 }
 
+/// What such copies leave is garbage, but the GPU goes on.
+TEST_P(Blits, TexturesOverEachOtherMayDifferInCompression) {
+    TLQHeapDescriptor heap;
+    heap.type = TLQHeapTypePlacement;
+    heap.size = 1 << 20;
+    const auto memory = device->newHeapWithDescriptor(&heap);
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
+    descriptor->width = descriptor->height = 128;
+    const auto compressed = memory->newTextureWithDescriptor(descriptor.get(), 0);
+    descriptor->compressionMode = TLQTextureCompressionModeNever;
+    const auto plain = memory->newTextureWithDescriptor(descriptor.get(), 0);
+    ASSERT_TRUE(compressed && plain);
+    run([&](auto& encoder) {
+        encoder.copyFromTexture(compressed.get(), plain.get());
+        encoder.copyFromTexture(plain.get(), compressed.get());
+    });
+}
+
 /// Of a volume, a texture takes as many images as it has room for.
 TEST_P(Blits, VolumesStayInsideOthers) {
     constexpr std::uint64_t side = 32, row = 4 * side, image = side * row, images = 3;
