@@ -25,7 +25,7 @@ public:
           layers(geometry.layerCount ? geometry.layerCount : 1),
           samples(geometry.sampleCount ? geometry.sampleCount : 1),
           bytesPerSample(geometry.imageBlockBytes),
-          _cleared{
+          _untouched{
               pass.depth16 ? float(pass.depthClear) / 65535 : std::bit_cast<float>(pass.depthClear),
               std::uint8_t(Zarn::StencilClear::fromRaw(pass.stencilClear)
                                .get<Zarn::StencilClear::Value>())} {}
@@ -61,7 +61,7 @@ public:
     DepthStencil& depthStencilAt(std::uint32_t x, std::uint32_t y, std::uint32_t layer = 0,
                                  std::uint32_t sample = 0) {
         if (_depthStencil.empty()) {
-            _depthStencil.resize(std::size_t{width} * height * layers * samples, _cleared);
+            _depthStencil.resize(std::size_t{width} * height * layers * samples, _untouched);
         }
         return _depthStencil[indexOf(x, y, layer, sample)];
     }
@@ -70,6 +70,7 @@ public:
     void forget() {
         _blocks.clear();
         _depthStencil.clear();
+        _untouched = {leftOver, leftOver};
     }
 
 private:
@@ -78,7 +79,7 @@ private:
         return ((std::size_t{layer} * height + y) * width + x) * samples + sample;
     }
 
-    const DepthStencil _cleared;
+    DepthStencil _untouched;  ///< what is where nothing was loaded or drawn
     std::vector<DepthStencil> _depthStencil;
     std::map<std::uint32_t, std::vector<std::uint8_t>> _blocks;
 };
