@@ -202,6 +202,21 @@ TEST_F(TexturesAtWork, StencilsOfSurfacesHaveRowsOfTheirOwn) {
     }
 }
 
+/// Whoever asks for none gets that of the surface.
+TEST_F(TexturesAtWork, TellHowTheirColoursAreConverted) {
+    const auto surface = Panesh::make({.pixelFormat = 0x34323066,  // "420f"
+                                       .yCbCrMatrix = 7,
+                                       .planes = {{.width = 64, .height = 64, .bytesPerRow = 64},
+                                                  {.width = 32, .height = 32, .bytesPerRow = 64}}});
+    const auto descriptor = describe(TLQPixelFormatYCBCR8_420_2PLANE, 64, 64);
+    for (const auto& [wanted, found] : {std::pair{0u, 8u}, std::pair{7u, 7u}}) {
+        descriptor->colorSpaceConversionMatrix = wanted;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get(), surface.get(), 0);
+        ASSERT_TRUE(texture);
+        EXPECT_EQ(texture->colorSpaceConversionMatrix(), found);
+    }
+}
+
 /// As in an atlas of glyphs, to which the CPU adds one while the GPU draws others.
 TEST_F(TexturesAtWork, TheGPUSeesWhatLiesBesideAWrite) {
     const auto atlas = device->newTextureWithDescriptor(describe(RGBA8, 64, 64).get());
