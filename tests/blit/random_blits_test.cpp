@@ -516,10 +516,13 @@ void RandomBlits::transfer(Encoder& encoder, const Part& part, bool isUpload) {
     }
 }
 
+/// They may overlap.
 void RandomBlits::copy(Part from, Part to) {
+    const auto before = from.expected();
     for (std::uint64_t z = 0; z < to.size.depth; ++z) {
         for (std::uint64_t y = 0; y < to.size.height; ++y) {
-            std::memcpy(to.row(y, z), from.row(y, z), to.rowBytes());
+            const auto place = from.row(y, z) - from.expected().data();
+            std::memcpy(to.row(y, z), &before[std::size_t(place)], to.rowBytes());
         }
     }
 }
@@ -527,7 +530,6 @@ void RandomBlits::copy(Part from, Part to) {
 template <class Encoder>
 void RandomBlits::copyRegion(Encoder& encoder, Image& source, Image& destination) {
     auto from = anyPart(source), to = anyPart(destination);
-    if (&source == &destination && from.slice == to.slice && from.level == to.level) return;
     from.size = to.size = {std::min(from.size.width, to.size.width),
                            std::min(from.size.height, to.size.height),
                            std::min(from.size.depth, to.size.depth)};
@@ -547,26 +549,31 @@ void RandomBlits::copyRegion(Encoder& encoder, Image& source, Image& destination
     for (from.plane = to.plane = 0; to.plane < planes; ++from.plane, ++to.plane) copy(from, to);
 }
 
-/// Both have the same size.
+/// Of levels of different sizes, what fits.
 template <class Encoder>
 void RandomBlits::copyLevels(Encoder& encoder, Image& source, Image& destination) {
-    const auto level = below(std::min(source.levels, destination.levels));
+    const auto fromLevel = below(source.levels), toLevel = below(destination.levels);
     const auto from = below(source.slices), to = below(destination.slices);
-    const auto levels = 1 + below(std::min(source.levels, destination.levels) - level);
+    const auto levels =
+        1 + below(std::min(source.levels - fromLevel, destination.levels - toLevel));
     const auto slices = 1 + below(std::min(source.slices - from, destination.slices - to));
     order(encoder, levelsOf(source), levelsOf(destination));
     steps << "copy " << slices << " slices of " << levels << " levels from "
-          << &source - _images.data() << " slice " << from << " level " << level << " to "
-          << &destination - _images.data() << " slice " << to << '\n';
-    encoder.copyFromTexture(anyTextureOf(source), from, level, anyTextureOf(destination), to, level,
-                            slices, levels);
-    const auto before = source.expected;
+          << &source - _images.data() << " slice " << from << " level " << fromLevel << " to "
+          << &destination - _images.data() << " slice " << to << " level " << toLevel << '\n';
+    encoder.copyFromTexture(anyTextureOf(source), from, fromLevel, anyTextureOf(destination), to,
+                            toLevel, slices, levels);
+    auto before = source;
     const auto planes = std::min(source.planes(), destination.planes());
     for (std::uint64_t plane = 0; plane < planes; ++plane) {
         for (std::uint64_t i = 0; i < slices * levels; ++i) {
-            const auto slice = i / levels, each = level + i % levels;
-            destination.levelOf(plane, to + slice, each) =
-                before[(plane * source.slices + from + slice) * source.levels + each];
+            const auto slice = i / levels, level = i % levels;
+            const auto read = wholeLevel(before, plane, from + slice, fromLevel + level);
+            auto written = wholeLevel(destination, plane, to + slice, toLevel + level);
+            written.size = {std::min(read.size.width, written.size.width),
+                            std::min(read.size.height, written.size.height),
+                            std::min(read.size.depth, written.size.depth)};
+            copy(read, written);
         }
     }
 }
@@ -656,8 +663,6 @@ void RandomBlits::step(Encoder& encoder) {
     // The one of the same kind, or itself.
     auto& other = _images[below(4) ? std::size_t(&image - _images.data()) ^ 1
                                    : std::size_t(&image - _images.data())];
-    const bool areEqual =
-        image.width == other.width && image.height == other.height && image.depth == other.depth;
     switch (below(10)) {
         case 0:
             return copyBuffers(encoder);
@@ -670,8 +675,7 @@ void RandomBlits::step(Encoder& encoder) {
         case 5:
             return copyRegion(encoder, image, other);
         case 6:
-            if (areEqual) copyLevels(encoder, image, other);
-            return;
+            return copyLevels(encoder, image, other);
         case 7:
             if (image.format.isColour()) fill(encoder, anyPart(image));
             return;
