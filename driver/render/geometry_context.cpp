@@ -31,12 +31,13 @@ static_assert(sizeof emptyPlace == sizeof(ComputeJump));
 
 }  // namespace
 
-GeometryContext::GeometryContext(ContextCommon& common, std::uint64_t encoderIdentifier)
+GeometryContext::GeometryContext(ContextCommon& common, std::uint64_t encoderIdentifier, bool skips)
     : object(common, stageOf(poolObjectStream, _bodies[1], encoderIdentifier)),
       mesh(common, stageOf(poolMeshStream, _bodies[2], encoderIdentifier)),
       _common(common),
       _groupSize(meshDrawsOfGroup(common.device.coreConfiguration.tilingSaveBlocks)),
       _streamReserve(streamReserve(common.device.coreConfiguration.tilingSaveBlocks)),
+      _skips(skips),
       _setUp(common, stageOf(poolSetupStream, _bodies[0], encoderIdentifier)) {}
 
 // ---- Records
@@ -116,7 +117,7 @@ void GeometryContext::endRecord(bool waitsForQueue, bool isSplit) {
 
 void GeometryContext::enterCommands() {
     const auto* const state = _common.resourceOf(poolGeometryState);
-    const bool skips = _common.record.header().skip || _common.commandBuffer.owner->skipRender();
+    const bool skips = _skips || _common.record.header().skip;
     GeometryEmulationRec record{};
     record.stateResource = state->resourceID();
     record.stateOffset = _state.gpu - state->gpuAddress();
@@ -231,7 +232,7 @@ GeometryContext& RenderContext::geometry() {
     if (_geometry) return *_geometry;
     makeRoom(otherResources);
     _geometry = makeRecycled<GeometryContext>(common.device.blocks->geometryPipelines, common,
-                                              _encoderIdentifier);
+                                              _encoderIdentifier, _skips);
     _geometry->beginRecord();
     if (sampled) sampled->watch(*_geometry);
     return *_geometry;

@@ -30,7 +30,8 @@ class GeometryContext {
     std::array<ZarnComputeCommandRec, 3> _bodies{};  ///< of the streams, in the order above
 
 public:
-    GeometryContext(ContextCommon& common, std::uint64_t encoderIdentifier);
+    /// `skips`: their pass does not render, so they do not run.
+    GeometryContext(ContextCommon& common, std::uint64_t encoderIdentifier, bool skips);
 
     // ---- Of each record of the pass
 
@@ -68,6 +69,7 @@ private:
 
     ContextCommon& _common;
     const std::uint32_t _groupSize, _streamReserve;
+    const bool _skips;
     ComputeContext _setUp;
 
     // Of the open record.

@@ -294,6 +294,7 @@ void walkBody(RecordCheck& check, CommandType type, const std::uint8_t* body, Wa
         case CommandType::render:
         case CommandType::renderWithGeometryEmulation: {
             const auto pass = read<ZarnRenderCommandRec>(body);
+            if (pass.tiling.skip) return;  // nobody reads the rest
             if (check.part != RecordPart::pixels) firstHalf(check, pass);
             if (check.part != RecordPart::vertices) secondHalf(check, pass.rendering);
             if (type == CommandType::render || check.part == RecordPart::pixels) return;

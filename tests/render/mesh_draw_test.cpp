@@ -232,6 +232,22 @@ TEST_F(MeshDraws, AreLostWithTheirRecord) {
     EXPECT_EQ(result.faults, std::vector<std::string>{});
 }
 
+/// Nor for a pass that does not render, whatever its command buffer says when it ends.
+TEST_F(MeshDraws, AreLeftOutWithTheirPass) {
+    for (const bool skips : {true, false}) {
+        const auto commands = queue->commandBuffer();
+        commands->setSkipRender(skips);
+        const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+        encoder->setRenderPipelineState(pipeline(true).get());
+        setCount(*encoder, 1);
+        encoder->drawMeshThreadgroups({1, 1, 1}, {32, 1, 1}, {16, 1, 1});
+        encoder->endEncoding();
+        commands->setSkipRender(!skips);
+        EXPECT_EQ(drawn(*commands), skips ? "" : "3 x 1\n");
+        EXPECT_EQ(ran.empty(), skips);
+    }
+}
+
 TEST_F(MeshDraws, FindTheirNumbersInMemory) {
     const auto numbers = device->newBufferWithLength(64, 0);
     const std::uint32_t counts[] = {0, 0, 2, 1, 1};
