@@ -171,7 +171,6 @@ using VisibilityEntry = std::uint16_t;  ///< counts words: results have two
 
 void VisibilityClear::begin(std::uint64_t results) {
     _results = results;
-    if (!_used) _used = std::make_unique<VisibilitySlots>();
     const auto& program = *_common.device.uscStateLoader->clearVisibilityVertex;
     _loader.useProgram(program, _record.vertexSpill);
 
@@ -210,9 +209,10 @@ void VisibilityClear::addEntry(std::uint32_t slot) {
 
 /// A slot that is used again goes on counting, also in another record.
 std::uint64_t VisibilityClear::addSlot(std::uint32_t slot) {
-    slot %= _used->size();  // as draws name it
+    if (!_used) _used = std::make_unique<VisibilitySlots>();
     if (_used->test(slot)) return 0;
     _used->set(slot);
+    if (!_open.entries) return 0;  // nobody has begun
     const bool isFull = _open.draw.count() == _capacity;
     if (isFull) {
         end();
@@ -231,11 +231,6 @@ void VisibilityClear::List::leaveOut(const VisibilitySlots& slots) {
     if (other == words.end()) return draw.setCount(0);
     std::ranges::replace_if(words, isLeftOut, VisibilityEntry(*other));
     std::copy_n(reinterpret_cast<const std::uint8_t*>(words.data()), bytes, entries);
-}
-
-void VisibilityClear::keepSlot(std::uint32_t slot) {
-    if (!_used) _used = std::make_unique<VisibilitySlots>();
-    _used->set(slot % _used->size());
 }
 
 void VisibilityClear::goOnBehind(VisibilitySlots& used) {

@@ -87,7 +87,8 @@ private:
 /// Places for visibility results, as draws name them.
 using VisibilitySlots = std::bitset<TagFlush::VisibilityIndex::limit + 1>;
 
-/// Sets visibility results to zero, each before the first draw that counts pixels there.
+/// Sets visibility results to zero, each before the first draw that counts pixels there. A pass
+/// that clears none never calls `begin`.
 class VisibilityClear {
 public:
     VisibilityClear(RenderUSCStateLoader& loader, ContextCommon& common, RecordNeeds& record)
@@ -97,8 +98,6 @@ public:
     void begin(std::uint64_t results);
     /// Answers which groups of state the next draw must send again: some when there was a new draw.
     [[nodiscard]] std::uint64_t addSlot(std::uint32_t slot);
-    /// Of an encoder that clears nothing. Nobody behind it clears the slot either.
-    void keepSlot(std::uint32_t slot);
     /// Others have counted in these slots for the same pass before: that stays. Adds its own slots,
     /// and gets no others from then on.
     void goOnBehind(VisibilitySlots& used);
@@ -120,7 +119,7 @@ private:
     List _open;
     std::vector<List> _ended;  ///< with entries, of the whole pass
     std::uint32_t _capacity = 0, _lastSlot = 0;
-    std::unique_ptr<VisibilitySlots> _used;  ///< in the whole pass; none before the first list
+    std::unique_ptr<VisibilitySlots> _used;  ///< in the whole pass; none before the first slot
 };
 
 /// Makes the GPU wait before it stores depth, for devices that must: where a pass reads the depth

@@ -65,7 +65,7 @@ bool RenderContext::take(RenderContext& next) {
 }
 
 void RenderContext::keepVisibilityResults(UsedResults& used) {
-    _visibilityClear.goOnBehind(used[framebuffer.config.visibilityResults]);
+    if (!_skips) _visibilityClear.goOnBehind(used[framebuffer.config.visibilityResults]);
 }
 
 /// Draws name the entries by their index, scissors are corrected by their address.

@@ -479,12 +479,8 @@ void RenderContext::copySampledDepth() {
 void RenderContext::useVisibilityResult(std::uint32_t slot) {
     framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
                                 resourcesOfVisibility);
-    if (!_clearsVisibility) {
-        if (_isShared) _visibilityClear.keepSlot(slot);
-        return;
-    }
     state.sendAgain(_visibilityClear.addSlot(slot));
-    open.clearsVisibility = true;
+    open.clearsVisibility = _clearsVisibility;
 }
 
 // ---- Order

@@ -910,15 +910,20 @@ TEST_F(SuspendedPasses, NeedAllTheirPartsInOrder) {
     EXPECT_TRUE(first->error() && second->error());
 }
 
-/// Each command buffer says for itself whether it renders.
+/// Each command buffer says for itself whether it renders. Who does not clears no results either.
 TEST_F(SuspendedPasses, LeaveOutOnlyWhatIsSkipped) {
+    pass->visibilityResultBuffer = device->newBufferWithLength(8, 0);
+    pass->clearVisibilityResults = true;
+    auto& count = *static_cast<std::uint64_t*>(pass->visibilityResultBuffer->contents());
     for (const int skipped : {0, 1}) {
+        count = 7;
         const std::vector commands{begun(), begun()};
         commands[skipped]->setSkipRender(true);
         encode(*commands[0], begins, 1);
         encode(*commands[1], ends, 2);
         commit(commands);
         EXPECT_EQ(content(), skipped == 0 ? 2u : 1u);
+        EXPECT_EQ(count, width * height);
     }
 }
 
