@@ -16,23 +16,26 @@ namespace Zarn {
 /// A context that has ended a record before left work that must run first. So has one whose object
 /// and mesh functions run in front of its record.
 bool RenderContext::canTake(const RenderContext& next) const {
-    const auto& others = next.samples.storage;
-    const bool sameSamples = !samples.storage || !others || samples.storage == others;
-    const auto &geometry = framebuffer.geometry, &nextGeometry = next.framebuffer.geometry;
-    const auto *results = framebuffer.config.visibilityResults,
-               *nextResults = next.framebuffer.config.visibilityResults;
-    const bool sameResults = !results || !nextResults || results == nextResults;
+    const auto goTogether = [](const auto* mine, const auto* its) {
+        return !mine || !its || mine == its;
+    };
+    const auto &config = framebuffer.config, &nextConfig = next.framebuffer.config;
+    const bool sameResults = goTogether(config.visibilityResults, nextConfig.visibilityResults);
+    // Rather than a draw, a pass loses a sample.
+    const bool sameSamples =
+        goTogether(samples.storage.get(), next.samples.storage.get()) || !canSplit();
     const bool runsFunctions = next._geometry && next._geometry->hasDraws();
     // A record has the tiles and the rates of the framebuffer that it began with.
+    const auto &geometry = framebuffer.geometry, &nextGeometry = next.framebuffer.geometry;
     const bool hasTiles = framebuffer.hasTilesFor(next.framebuffer) &&
-                          next.framebuffer.config.rateMap == framebuffer.config.rateMap;
+                          nextConfig.rateMap == config.rateMap &&
+                          std::memcmp(&geometry, &nextGeometry, sizeof geometry) == 0;
     // Command buffers say for themselves whether they render, and on which cores.
     const bool runsAlike =
         next._skips == _skips && next.common.buffers.coreMode == common.buffers.coreMode;
     return !next._continues && !runsFunctions && sameSamples && sameResults && hasTiles &&
            runsAlike && scissors.hasRoomFor(next.scissors) &&
-           depthBiases.hasRoomFor(next.depthBiases) &&
-           std::memcmp(&geometry, &nextGeometry, sizeof geometry) == 0;
+           depthBiases.hasRoomFor(next.depthBiases);
 }
 
 bool RenderContext::take(RenderContext& next) {

@@ -78,11 +78,12 @@ struct CounterSamplingContextGen1 {
 
     /// False when it names no valid sample.
     bool addAttachment(TLQCounterSampleBuffer* sampleBuffer, Indices attachmentIndices);
-    /// Another encoder goes on with the pass: the samples of the end are those that it names.
+    /// Another encoder goes on with the pass: the samples of the end are those that it names. In
+    /// another buffer, they are the only ones.
     void endLike(const CounterSamplingContextGen1& next) {
         for (const auto end : {1, 3}) {
             if (next.indices[end] == unused) continue;
-            storage = next.storage;
+            if (storage != next.storage) *this = {next.storage};
             indices[end] = next.indices[end];
         }
     }

@@ -1041,6 +1041,28 @@ TEST_F(SuspendedPasses, AreNotInterruptedWhenOneCannotBe) {
     }
 }
 
+/// A record takes its samples into one buffer. Rather than a draw, the pass loses a sample.
+TEST_F(SuspendedPasses, AreSampledWhereTheLastOneSaysWhenTheyStayWhole) {
+    pass->colorAttachments[1].texture = image(TLQResourceOptionsStorageModeMemoryless);
+    const auto first = device->newCounterSampleBufferWithLength(16, "first"),
+               last = device->newCounterSampleBufferWithLength(16, "last");
+    auto& samples = pass->sampleBufferAttachments[0];
+    samples.startOfFragmentSampleIndex = 0;
+    samples.endOfFragmentSampleIndex = 1;
+    const auto commands = begun();
+    samples.sampleBuffer = first;
+    encode(*commands, begins, 1);
+    samples.sampleBuffer = last;
+    encode(*commands, ends, 2);
+    commit({commands});
+    EXPECT_FALSE(commands->error());
+    EXPECT_EQ(content(), sumOf(1, 2));
+    std::uint64_t taken[2];
+    std::memcpy(taken, last->resolveCounterRange({0, 2})->bytes(), sizeof taken);
+    EXPECT_EQ(taken[0], 0u);  // the pass began with the other encoder
+    EXPECT_NE(taken[1], 0u);
+}
+
 /// What lies in the tiles alone cannot wait for other work.
 TEST_F(SuspendedPasses, CannotBeInterruptedWhenNothingCanStoreThem) {
     pass->colorAttachments[1].texture = image(TLQResourceOptionsStorageModeMemoryless);
