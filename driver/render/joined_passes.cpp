@@ -93,13 +93,13 @@ void RenderContext::goOnBehind(RenderContext& last) {
     _soFar.goOnBehind(last._soFar);
     useDepthCopy();
     copySampledDepth();
-    // Only the last record of a pass updates fences.
-    for (int half : {0, 1}) common.fences.updates[half].merge(last.common.fences.updates[half]);
 }
 
 /// That one may have ended records already.
 void RenderContext::runBefore(RenderContext& next) {
     leadOn();
+    // Work between the two waits for this record, and all others for the last one.
+    next.common.fences.merge(common.fences);
     auto& storage = next.common.storage;
     if (next._continues) {
         const auto& shared = _shared->_res.info;

@@ -199,16 +199,17 @@ void RenderContext::endRenderPass() {
     const auto& behind = depthStencil.followUps;
     const std::size_t count = clears.empty() ? behind.size() : 0;
     if (count != 0) leadOn();
-    // The last command of the pass updates the fences.
+    // The last command of the encoder updates its fences.
+    const bool endsEncoder = !_isSplitting;
     FenceList updates;
-    if (isLast && count != 0) std::swap(updates, common.fences.updates[1]);
+    if (endsEncoder && count != 0) std::swap(updates, common.fences.updates[1]);
     const auto& resources = *common.storage.resourceList;
     trace(ends, resources.entries().size(), resources.capacity());
-    common.record.endCommand(label, isLast);
+    common.record.endCommand(label, endsEncoder);
     open = OpenRecord();
     for (std::size_t i = 0; i < count; ++i) {
-        if (isLast && i + 1 == count) std::swap(updates, common.fences.updates[1]);
-        encodeFollowUp(behind[i], isLast);
+        if (endsEncoder && i + 1 == count) std::swap(updates, common.fences.updates[1]);
+        encodeFollowUp(behind[i], endsEncoder);
     }
     if (next == Behind::completeRecord) _soFar.depth = {};  // it is in its texture again
     if (sampled) sampled->endPass();
@@ -383,7 +384,7 @@ bool RenderContext::hasReadContents(std::size_t attachment) const {
 
 // ---- Commands behind the pass
 
-void RenderContext::encodeFollowUp(const DepthStencilPlan::FollowUp& work, bool isLast) {
+void RenderContext::encodeFollowUp(const DepthStencilPlan::FollowUp& work, bool endsEncoder) {
     auto& body = common.record.newCommand<ZarnFastRenderCommandRec>(CommandType::fastRender);
     common.storage.segments.back().encoder = _encoderIdentifier;
     if (_skips) common.record.skip();
@@ -410,7 +411,7 @@ void RenderContext::encodeFollowUp(const DepthStencilPlan::FollowUp& work, bool 
     leadOn();
     framebuffer.addGPUResources(*common.storage.resourceList, *common.commandBuffer.groupUsage,
                                 resourcesOfAttachments);
-    common.record.endCommand(label, isLast);
+    common.record.endCommand(label, endsEncoder);
 }
 
 // ---- Memory

@@ -184,8 +184,7 @@ private:
     void holdBackClears();
     CounterSample sampleCounters(std::size_t half);
     void takeTimes();
-    /// `isLast`: the pass does not go on in another record.
-    void encodeFollowUp(const DepthStencilPlan::FollowUp& work, bool isLast);
+    void encodeFollowUp(const DepthStencilPlan::FollowUp& work, bool endsEncoder);
 
     /// Other records of the pass follow the open one. The kernel keeps them in order by memory that
     /// one writes and the next one reads.

@@ -652,8 +652,8 @@ TEST_F(SuspendedPasses, LeaveOtherWorkInItsPlace) {
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
-/// A barrier that later work must see at once stands behind the whole pass, and fences are updated
-/// when it is done.
+/// A barrier that later work must see at once stands behind the record. Fences are updated there,
+/// for work in between, and again when the whole pass is done.
 TEST_F(SuspendedPasses, AreInOrderWithLaterWork) {
     const auto fence = device->newFence();
     const auto first = begun(), second = begun();
@@ -681,7 +681,7 @@ TEST_F(SuspendedPasses, AreInOrderWithLaterWork) {
         }
         return types;
     };
-    EXPECT_EQ(typesOf(*first), "render compute compute ");
+    EXPECT_EQ(typesOf(*first), "render with a fence compute compute ");
     EXPECT_EQ(typesOf(*second), "render with a fence ");
     EXPECT_EQ(reports.reports(), Reports{});
 }
