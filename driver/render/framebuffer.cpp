@@ -1,6 +1,7 @@
 #include "driver/render/framebuffer.h"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 #include <utility>
 
@@ -341,7 +342,9 @@ void Framebuffer::spillTileMemory(Device& device) {
 
 /// What tiles cannot hold lies where programs find it by the number of tiles in a core.
 bool Framebuffer::hasTilesFor(const Framebuffer& other) const {
-    return other.storage.totalBytes <= storage.totalBytes &&
+    return std::memcmp(&other.geometry, &geometry, sizeof geometry) == 0 &&
+           other.config.rateMap == config.rateMap &&
+           other.storage.totalBytes <= storage.totalBytes &&
            (other._spilled.bytesPerTile == 0 || other._spilled == _spilled);
 }
 

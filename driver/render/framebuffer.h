@@ -116,7 +116,8 @@ public:
     /// Holds what has no room in tiles; most passes have none.
     ZarnBuffer* spilledBuffer() const { return _spilledBuffer.get(); }
     bool lacksMemory() const { return _spilled.bytesPerTile != 0 && !_spilledBuffer; }
-    /// Whether pixels of the other one find all that is theirs in a record with these tiles.
+    /// Whether pixels of the other one find all that is theirs in a record with these tiles, and
+    /// with these rates.
     bool hasTilesFor(const Framebuffer& other) const;
     /// They are in such a record, which keeps what either of the two needs.
     void shareTilesWith(const Framebuffer& other);

@@ -19,22 +19,17 @@ bool RenderContext::canTake(const RenderContext& next) const {
     const auto goTogether = [](const auto* mine, const auto* its) {
         return !mine || !its || mine == its;
     };
-    const auto &config = framebuffer.config, &nextConfig = next.framebuffer.config;
-    const bool sameResults = goTogether(config.visibilityResults, nextConfig.visibilityResults);
+    const bool sameResults =
+        goTogether(framebuffer.config.visibilityResults, next.framebuffer.config.visibilityResults);
     // Rather than a draw, a pass loses a sample.
     const bool sameSamples =
         goTogether(samples.storage.get(), next.samples.storage.get()) || !canSplit();
     const bool runsFunctions = next._geometry && next._geometry->hasDraws();
-    // A record has the tiles and the rates of the framebuffer that it began with.
-    const auto &geometry = framebuffer.geometry, &nextGeometry = next.framebuffer.geometry;
-    const bool hasTiles = framebuffer.hasTilesFor(next.framebuffer) &&
-                          nextConfig.rateMap == config.rateMap &&
-                          std::memcmp(&geometry, &nextGeometry, sizeof geometry) == 0;
     // Command buffers say for themselves whether they render, and on which cores.
     const bool runsAlike =
         next._skips == _skips && next.common.buffers.coreMode == common.buffers.coreMode;
-    return !next._continues && !runsFunctions && sameSamples && sameResults && hasTiles &&
-           runsAlike && scissors.hasRoomFor(next.scissors) &&
+    return !next._continues && !runsFunctions && sameSamples && sameResults && runsAlike &&
+           framebuffer.hasTilesFor(next.framebuffer) && scissors.hasRoomFor(next.scissors) &&
            depthBiases.hasRoomFor(next.depthBiases);
 }
 
