@@ -123,6 +123,10 @@ std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts)
         part.context->keepVisibilityResults(used);
         part.context->framebuffer.storeActions.finalize();
     }
+    const auto rendersFrom = [&](std::size_t first) {
+        return std::ranges::any_of(parts.subspan(first),
+                                   [](const PassPart& part) { return !part.context->skips(); });
+    };
     std::vector<std::span<const PassPart>> records;
     while (!parts.empty()) {
         auto& head = *parts.front().context;
@@ -130,11 +134,11 @@ std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts)
         std::size_t count = 1;
         for (; count < parts.size(); ++count) {
             if (parts[count].followsDirectly && head.take(*parts[count].context)) continue;
-            if (head.canSplit()) break;
+            if (head.canSplit() || !rendersFrom(count)) break;
             // Another record would look for the targets in memory, where they are not.
             head.common.commandBuffer.fail("The render pass cannot be split");
         }
-        head.endJoinedPass(count < parts.size() ? parts[count].context : nullptr);
+        head.endJoinedPass(rendersFrom(count) ? parts[count].context : nullptr);
         // What the others wrote is known, too: whoever takes their memory next clears no more.
         for (const auto& part : parts.first(count).subspan(1)) {
             part.context->common.buffers.endCommand();

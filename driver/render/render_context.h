@@ -87,6 +87,8 @@ public:
     /// Everything in the open record of `next` becomes part of the one here. False when it cannot:
     /// then nothing has changed.
     [[nodiscard]] bool take(RenderContext& next);
+    /// Nothing of it runs.
+    bool skips() const { return _skips; }
     /// For the first context of a record that is not the pass's first one. `last`: of that before.
     void goOnBehind(RenderContext& last);
     using UsedResults = std::map<const GantrelTellanBuffer*, VisibilitySlots>;

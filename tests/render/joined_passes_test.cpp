@@ -927,6 +927,29 @@ TEST_F(SuspendedPasses, LeaveOutOnlyWhatIsSkipped) {
     }
 }
 
+/// What comes behind does not run, so the pass ends in front of it.
+TEST_F(SuspendedPasses, AreResolvedWhenTheirLastPartsAreSkipped) {
+    constexpr std::uint64_t samples = 4;
+    shapes = makeShapes(samples);
+    auto& attachment = pass->colorAttachments[0];
+    attachment.texture = image(0, TLQPixelFormatR32UI, samples);
+    attachment.resolveTexture = target;
+    attachment.storeAction = TLQStoreActionResolve;
+    for (const std::uint32_t number : {1, 2}) {
+        const std::vector commands{begun(), begun(), begun()};
+        for (const int skipped : {1, 2}) commands[skipped]->setSkipRender(true);
+        encode(*commands[0], begins, number);
+        encode(*commands[1], goesOn, 3);
+        encode(*commands[2], ends, 4);
+        commit(commands);
+        EXPECT_EQ(content(), number);
+        // The second time, it could not be split.
+        pass->colorAttachments[1].texture =
+            image(TLQResourceOptionsStorageModeMemoryless, TLQPixelFormatR32UI, samples);
+    }
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
 /// A record has the tiles and the rates of its first encoder.
 TEST_F(SuspendedPasses, GoOnInAnotherRecordWithOtherTiles) {
     TLQRasterizationRateMapDescriptor rates;
