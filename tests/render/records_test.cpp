@@ -420,9 +420,8 @@ TEST_F(Records, SayWhatIsDifferent) {
         {"averages of floats",
          resolve(TLQPixelFormatRGBA32F),
          {},
-         "spill.spillClass 4\nspill.occupancy 0 0 0 0 61\ntileMemory 10\nresolveWork 1\ngeometry "
-         "64 "
-         "3c 4 6 2 e 6 2 a a e 0 0 0 0 0 0 0 0 10 20 10 1\n"},
+         "spill.spillClass 4\nspill.occupancy 0 0 0 0 61\ntileMemory 10\nresolveWork 1\n"
+         "geometry 64 3c 4 6 2 e 6 2 a a e 0 0 0 0 0 0 0 0 10 20 10 1\n"},
         {"five wide targets",
          [&](auto& changed) {
              for (int i = 0; i < 5; ++i) {
@@ -431,9 +430,8 @@ TEST_F(Records, SayWhatIsDifferent) {
              }
          },
          {},
-         "spill.spillClass 4\nspill.occupancy 0 0 0 0 61\ntileMemory 10\ngeometry 64 3c 1 8 8 0 0 "
-         "0 0 "
-         "0 0 0 0 0 0 0 0 0 0 40 20 10 1\n"},
+         "spill.spillClass 4\nspill.occupancy 0 0 0 0 61\ntileMemory 10\n"
+         "geometry 64 3c 1 8 8 0 0 0 0 0 0 0 0 0 0 0 0 0 0 40 20 10 1\n"},
         {"depth and stencil",
          [&](auto& changed) {
              for (auto* const attachment : {&changed.depthAttachment, &changed.stencilAttachment}) {
