@@ -87,8 +87,8 @@ public:
     }
 
 protected:
-    /// Whether the application has encoded any, perhaps without anything to do.
-    bool hasBlits() const { return _hasBlits; }
+    /// The application encodes one, perhaps without anything to do.
+    virtual void noticeBlit() {}
     /// The way in which blits of these textures run; either may be none.
     virtual BlitWay commandsFor(const GantrelTellanTexture* texture,
                                 const GantrelTellanTexture* other = nullptr) = 0;
@@ -112,7 +112,7 @@ protected:
 private:
     bool takesBlits(const char* method = __builtin_FUNCTION()) {
         const bool takes = isOpen(method);
-        _hasBlits |= takes;
+        if (takes) noticeBlit();
         return takes;
     }
     /// The same with an origin, if the region behind it lies in the level. None for an empty one.
@@ -132,8 +132,6 @@ private:
     void fill(GantrelTellanBuffer* buffer, TLQRange range, std::span<const std::uint8_t> pattern);
     bool hasCommands(const GantrelTellanIndirectCommandBuffer* commands, TLQRange range,
                      const char* method = __builtin_FUNCTION()) const;
-
-    bool _hasBlits = false;
 };
 
 extern template class BlitOperations<BlitEncoder>;

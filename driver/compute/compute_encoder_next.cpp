@@ -36,7 +36,7 @@ bool ZarnFenworFamilyComputeContext_tlqnext::initWithCommandBuffer(
 void ZarnFenworFamilyComputeContext_tlqnext::endEncoding() {
     if (!isOpen()) return;
     const auto later = _impl->common.barriers.immediateFrontFacing;
-    if (hasBlits()) _impl->takePartAs(WorkStage::blit);
+    if (_hasBlits) _impl->takePartAs(WorkStage::blit);
     _impl->endEncoder();
     _impl->endComputePass(label());
     _blits.reset();
@@ -176,6 +176,12 @@ void ZarnFenworFamilyComputeContext_tlqnext::encodeSyncCompute(std::uint32_t bac
 
 // ---- Copies
 
+/// Dispatches may wait for it, and with it for others: whatever record they are in counts as blits.
+void ZarnFenworFamilyComputeContext_tlqnext::noticeBlit() {
+    _impl->common.barriers.countAs(TLQ4StagesBlit);
+    _hasBlits = true;
+}
+
 Zarn::QSLBlitDispatchContext& ZarnFenworFamilyComputeContext_tlqnext::kernels() {
     if (!_blits) {
         _blits.emplace(*_impl, Zarn::QSLBlitDispatchContext::BufferOrder::byApplication);
@@ -234,9 +240,8 @@ void ZarnFenworFamilyComputeContext_tlqnext::writeTimestampWithGranularity(
     constexpr std::uint64_t precise = 1;
     const bool behind = _impl->hasDispatched();
     addTimestamp(behind ? Place::behindDispatches : Place::beforeDispatches, heap, index);
-    if (!behind || granularity != precise) return;
-    if (hasBlits()) _impl->takePartAs(WorkStage::blit);
-    _impl->restartComputePass();  // the sample is taken between two records
+    // The sample is taken between two records.
+    if (behind && granularity == precise) _impl->restartComputePass();
 }
 
 void ZarnFenworFamilyComputeContext_tlqnext::writeCommandBufferTimestamp(TLQCounterHeap* heap,

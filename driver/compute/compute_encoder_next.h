@@ -70,6 +70,7 @@ private:
                                 GantrelTellanBuffer& argument) override;
     void addTimestamp(Zarn::ComputeContext::TimestampPlace place, TLQCounterHeap* heap,
                       std::uint64_t index);
+    void noticeBlit() override;
     Zarn::BlitWay commandsFor(const GantrelTellanTexture* texture,
                               const GantrelTellanTexture* other) override;
     Zarn::QSLBlitDispatchContext& kernels() override;
@@ -79,4 +80,5 @@ private:
     TLQSampleBufferAttachment _noSamples;
     ZarnFenworFamilyArgumentTable_tlqnext* _table = nullptr;
     std::uint64_t _stages = 0;
+    bool _hasBlits = false;
 };

@@ -180,6 +180,7 @@ public:
     void runAroundIdle(Pass::Kind kind, Kind work);
     void runBehindTrackedIdle();
     void runAroundSamples();
+    void runBeforeSamples();
 
 private:
     std::uint64_t below(std::uint64_t end) { return _random() % end; }
@@ -1050,6 +1051,19 @@ void OrderedApplication::runAroundSamples() {
     repeatPasses();
 }
 
+/// A dispatch waits for a copy of nothing, and with it for what that one waits for. Then the copy
+/// of samples ends their record.
+void OrderedApplication::runBeforeSamples() {
+    Work first{Kind::mix, 1, 2, 3}, idle{Kind::copy, 1, 2, 0}, behind{Kind::mix, 2, 3, 7},
+        samples{Kind::copy, 1, multisampled, 0};
+    idle.isIdle = true;
+    first.barriersBehind = {{first.stage(), idle.stage()}};
+    behind.barriersInside = {{idle.stage(), behind.stage()}};
+    _passes = {{Pass::concurrent, true, 0, {first}},
+               {Pass::concurrent, true, 0, {idle, behind, samples}}};
+    repeatPasses();
+}
+
 void OrderedApplication::repeatPasses() {
     for (int round = 0; round < 10; ++round) {  // the GPU takes another order in each
         for (const auto& pass : _passes) compute(pass);
@@ -1078,6 +1092,7 @@ TEST(OrderOfJoinedEncoders, HoldsBehindTheirRecord) {
     OrderedApplication(1, true).runJoined(Pass::parallel);
 }
 TEST(OrderInsideEncoders, HoldsAroundSamples) { OrderedApplication(1, true).runAroundSamples(); }
+TEST(OrderInsideEncoders, HoldsBeforeSamples) { OrderedApplication(1, true).runBeforeSamples(); }
 TEST(OrderAroundIdleEncoders, HoldsBehindTrackedResources) {
     OrderedApplication(1, false).runBehindTrackedIdle();
 }
