@@ -199,10 +199,10 @@ void RenderContext::endRenderPass() {
     const auto& behind = depthStencil.followUps;
     const std::size_t count = clears.empty() ? behind.size() : 0;
     if (count != 0) leadOn();
-    // The last command of the encoder updates its fences.
+    // The last command of the encoder updates its fences, unless the kernel passes over it.
     const bool endsEncoder = !_isSplitting;
     FenceList updates;
-    if (endsEncoder && count != 0) std::swap(updates, common.fences.updates[1]);
+    if (endsEncoder && count != 0 && !_skips) std::swap(updates, common.fences.updates[1]);
     const auto& resources = *common.storage.resourceList;
     trace(ends, resources.entries().size(), resources.capacity());
     common.record.endCommand(label, endsEncoder);

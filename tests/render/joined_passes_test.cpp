@@ -572,7 +572,14 @@ protected:
         const auto encoder = commands.renderCommandEncoderWithDescriptor(pass.get(), options);
         ASSERT_TRUE(encoder);
         EXPECT_EQ(encoder->isMergeable(), options != 0);
-        if (!(options & ends)) encoder->barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesAll, 0);
+        if (!(options & ends)) {
+            fence ? encoder->waitForFence(fence.get(), TLQRenderStagesFragment)
+                  : encoder->barrierAfterQueueStages(TLQ4StagesAll, TLQ4StagesAll, 0);
+        }
+        if (fence && !(options & begins)) {
+            fence = device->newFence();
+            encoder->updateFence(fence.get(), TLQRenderStagesFragment);
+        }
         const auto descriptor = platform::make<TLQ4ArgumentTableDescriptor>();
         descriptor->maxBufferBindCount = 1;
         const auto table = device->newArgumentTableWithDescriptor(descriptor.get());
@@ -597,6 +604,7 @@ protected:
         EXPECT_TRUE(done->waitUntilSignaledValue(commits, 60000));
     }
 
+    Ref<GantrelTellanFence> fence;  ///< if any: each pass waits for the one before alone
     const Ref<GantrelTellan4CommandQueue> next = device->newTLQ4CommandQueue();
     const Ref<GantrelTellanEvent> done = device->newSharedEvent();
     std::uint64_t commits = 0;
@@ -947,6 +955,34 @@ TEST_F(SuspendedPasses, AreResolvedWhenTheirLastPartsAreSkipped) {
         pass->colorAttachments[1].texture =
             image(TLQResourceOptionsStorageModeMemoryless, TLQPixelFormatR32UI, samples);
     }
+    EXPECT_EQ(reports.reports(), Reports{});
+}
+
+/// Whoever waits for what is skipped waits for all that comes before it, also when something would
+/// have been resolved behind it.
+TEST_F(SuspendedPasses, StayInOrderAroundWhatIsSkipped) {
+    constexpr std::uint64_t depthFormat = TLQPixelFormatDepth32Stencil8, samples = 4;
+    shapes = makeShapes(samples);
+    fence = device->newFence();
+    auto &color = pass->colorAttachments[0], &depth = pass->depthAttachment;
+    color.texture = image(TLQResourceOptionsStorageModePrivate, TLQPixelFormatR32UI, samples);
+    color.resolveTexture = target;
+    depth.texture = image(TLQResourceOptionsStorageModePrivate, depthFormat, samples);
+    depth.resolveTexture = image(TLQResourceOptionsStorageModePrivate, depthFormat);
+    color.storeAction = depth.storeAction = TLQStoreActionStoreAndResolve;
+
+    std::vector<Ref<GantrelTellan4CommandBuffer>> commands;
+    std::uint32_t expected = 0;
+    for (std::uint32_t number = 1; number < 17; ++number) {
+        const bool skips = number % 2 == 0;
+        commands.push_back(begun());
+        commands.back()->setSkipRender(skips);
+        encode(*commands.back(), 0, number);
+        color.loadAction = TLQLoadActionLoad;
+        if (!skips) expected = Zarn::next(expected, number);
+    }
+    commit(commands);
+    EXPECT_EQ(content(), expected);
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
