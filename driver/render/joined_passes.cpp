@@ -34,6 +34,10 @@ bool RenderContext::canTake(const RenderContext& next) const {
 }
 
 bool RenderContext::take(RenderContext& next) {
+    if (next._skips && !_skips && !next._continues) {
+        common.merge(next.common);  // it does nothing, but others may wait for it
+        return true;
+    }
     if (!canTake(next)) return false;
     // Its streams end with jumps. If these take new blocks, the record must know of them.
     next.endDriverDraws();
@@ -105,7 +109,7 @@ void RenderContext::runBefore(RenderContext& next) {
     }
 }
 
-void RenderContext::endJoinedPass(RenderContext* next) {
+void RenderContext::endJoinedPass(RenderContext* next, bool isOver) {
     using Behind = DepthStencilPlan::Behind;
     if (auto* const last = std::exchange(open.streamEnd, nullptr)) {
         // The end of the pass is written here again.
@@ -113,7 +117,7 @@ void RenderContext::endJoinedPass(RenderContext* next) {
         last->common.buffers.writeStream(poolRenderStream, RenderJump::to(place.gpu));
     }
     if (next) runBefore(*next);
-    _behind = !next ? Behind::nothing : next->_continues ? Behind::completeRecord : Behind::record;
+    _behind = isOver ? Behind::nothing : next->_continues ? Behind::completeRecord : Behind::record;
     endRenderPass();
 }
 
@@ -134,11 +138,12 @@ std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts)
         std::size_t count = 1;
         for (; count < parts.size(); ++count) {
             if (parts[count].followsDirectly && head.take(*parts[count].context)) continue;
-            if (head.canSplit() || !rendersFrom(count)) break;
+            if (head.canSplit()) break;
             // Another record would look for the targets in memory, where they are not.
             head.common.commandBuffer.fail("The render pass cannot be split");
         }
-        head.endJoinedPass(rendersFrom(count) ? parts[count].context : nullptr);
+        head.endJoinedPass(count < parts.size() ? parts[count].context : nullptr,
+                           !rendersFrom(count));
         // What the others wrote is known, too: whoever takes their memory next clears no more.
         for (const auto& part : parts.first(count).subspan(1)) {
             part.context->common.buffers.endCommand();

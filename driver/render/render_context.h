@@ -95,9 +95,9 @@ public:
     /// Called for each context in turn, before they are joined: what those before have counted is
     /// not cleared again.
     void keepVisibilityResults(UsedResults& used);
-    /// In place of `endRenderPass`. Unless this is the last record of the pass, what is in the
-    /// tiles is kept for `next`, the context that goes on with it.
-    void endJoinedPass(RenderContext* next);
+    /// In place of `endRenderPass`. `next` begins the record behind this one, if there is another.
+    /// What is in the tiles is kept for it, unless the pass `isOver`: then nobody else renders.
+    void endJoinedPass(RenderContext* next, bool isOver);
 
     // ---- Its parts
 

@@ -958,6 +958,19 @@ TEST_F(SuspendedPasses, AreResolvedWhenTheirLastPartsAreSkipped) {
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
+/// A record has room for those that do nothing.
+TEST_F(SuspendedPasses, StayWholeAroundWhatIsSkipped) {
+    pass->colorAttachments[1].texture = image(TLQResourceOptionsStorageModeMemoryless);
+    const std::vector commands{begun(), begun(), begun()};
+    commands[1]->setSkipRender(true);
+    encode(*commands[0], begins, 1);
+    encode(*commands[1], goesOn, 2);
+    encode(*commands[2], ends, 3);
+    commit(commands);
+    EXPECT_FALSE(commands[0]->error());
+    EXPECT_EQ(content(), Zarn::next(1, 3));
+}
+
 /// Whoever waits for what is skipped waits for all that comes before it, also when something would
 /// have been resolved behind it.
 TEST_F(SuspendedPasses, StayInOrderAroundWhatIsSkipped) {
@@ -971,18 +984,25 @@ TEST_F(SuspendedPasses, StayInOrderAroundWhatIsSkipped) {
     depth.resolveTexture = image(TLQResourceOptionsStorageModePrivate, depthFormat);
     color.storeAction = depth.storeAction = TLQStoreActionStoreAndResolve;
 
-    std::vector<Ref<GantrelTellan4CommandBuffer>> commands;
-    std::uint32_t expected = 0;
-    for (std::uint32_t number = 1; number < 17; ++number) {
-        const bool skips = number % 2 == 0;
-        commands.push_back(begun());
-        commands.back()->setSkipRender(skips);
-        encode(*commands.back(), 0, number);
-        color.loadAction = TLQLoadActionLoad;
-        if (!skips) expected = Zarn::next(expected, number);
+    // The second one of two is skipped: a pass, or the end of one.
+    for (const bool shared : {false, true}) {
+        for (const bool interrupted : {false, true}) {
+            std::vector<Ref<GantrelTellan4CommandBuffer>> commands;
+            std::uint32_t expected = 0;
+            color.loadAction = TLQLoadActionClear;
+            for (std::uint32_t number = 1; number < 17; ++number) {
+                const bool skips = number % 2 == 0;
+                commands.push_back(begun());
+                if (interrupted) commands.back()->computeCommandEncoder()->endEncoding();
+                commands.back()->setSkipRender(skips);
+                encode(*commands.back(), !shared ? 0 : skips ? ends : begins, number);
+                color.loadAction = TLQLoadActionLoad;
+                if (!skips) expected = Zarn::next(expected, number);
+            }
+            commit(commands);
+            EXPECT_EQ(content(), expected) << shared << interrupted;
+        }
     }
-    commit(commands);
-    EXPECT_EQ(content(), expected);
     EXPECT_EQ(reports.reports(), Reports{});
 }
 
