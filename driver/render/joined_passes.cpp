@@ -106,6 +106,7 @@ void RenderContext::runBefore(RenderContext& next) {
             {shared.resourceID, resourceUsagePassRead | shared.usage});
     } else {
         GantrelResourceListAddResource(storage.resourceList, _shared->_res, resourceUsagePassRead);
+        next._shared = _shared;  // if the next record is lost, the one behind it waits for this one
     }
 }
 
@@ -119,6 +120,8 @@ void RenderContext::endJoinedPass(RenderContext* next, bool isOver) {
     if (next) runBefore(*next);
     _behind = isOver ? Behind::nothing : next->_continues ? Behind::completeRecord : Behind::record;
     endRenderPass();
+    // A record that is lost keeps its barriers, for the next one.
+    if (next) next->common.barriers.backFacing.merge(common.barriers.backFacing);
 }
 
 std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts) {

@@ -567,8 +567,9 @@ protected:
         commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
         return commands;
     }
-    void encode(GantrelTellan4CommandBuffer& commands, std::uint64_t options,
-                std::uint32_t number) {
+    /// `isLost`: with more resources than a record has room for.
+    void encode(GantrelTellan4CommandBuffer& commands, std::uint64_t options, std::uint32_t number,
+                bool isLost = false) {
         const auto encoder = commands.renderCommandEncoderWithDescriptor(pass.get(), options);
         ASSERT_TRUE(encoder);
         EXPECT_EQ(encoder->isMergeable(), options != 0);
@@ -591,6 +592,9 @@ protected:
             encoder->setVisibilityResultMode(TLQVisibilityResultModeCounting, 0);
         }
         encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, number);
+        auto& context = static_cast<ZarnFenworFamilyRenderContext_tlqnext&>(*encoder).impl();
+        auto& list = *context.common.storage.resourceList;
+        for (std::uint32_t other = 1 << 20; isLost && !list.refused(); ++other) list.add(other, 1);
         encoder->endEncoding();
     }
     void commit(const std::vector<Ref<GantrelTellan4CommandBuffer>>& buffers) {
@@ -1004,6 +1008,29 @@ TEST_F(SuspendedPasses, StayInOrderAroundWhatIsSkipped) {
         }
     }
     EXPECT_EQ(reports.reports(), Reports{});
+}
+
+/// The rest of the pass waits for whatever they would have waited for.
+TEST_F(SuspendedPasses, StayInOrderAroundWhatIsLost) {
+    pass->colorAttachments[0].loadAction = TLQLoadActionLoad;
+    std::uint32_t expected = 0;
+    for (const int lost : {0, 1}) {
+        std::vector<Ref<GantrelTellan4CommandBuffer>> commands;
+        for (std::uint32_t number = 1; number < 9; ++number) {
+            for (const int part : {0, 1, 2}) {
+                commands.push_back(begun());
+                commands.back()->computeCommandEncoder()->endEncoding();  // in a record of its own
+                encode(*commands.back(),
+                       part == 0   ? begins
+                       : part == 1 ? goesOn
+                                   : ends,
+                       number, part == lost);
+                if (part != lost) expected = Zarn::next(expected, number);
+            }
+        }
+        commit(commands);
+        EXPECT_EQ(content(), expected);
+    }
 }
 
 /// A record has the tiles and the rates of its first encoder.
