@@ -96,7 +96,7 @@ void ZarnFenworFamilyBlitContext::switchContextIfNeeded(bool useKernels) {
     encodingLegacyBlit = !useKernels;
     // The records on both sides use the proxy, so they stay in order.
     if (_context->common.record.isOpen())
-        _hardwareBlits->bindTrackedProxyResource(Zarn::resourceUsageReadWrite);
+        _context->common.bindTrackedProxyResource(Zarn::resourceUsageReadWrite);
     if (useKernels) {
         _hardwareBlits->endPreviousBlitCommand({}, false);
         _context->beginComputePass();
@@ -105,7 +105,7 @@ void ZarnFenworFamilyBlitContext::switchContextIfNeeded(bool useKernels) {
         _kernels->forgetBlits();
         _hardwareBlits->beginComputePassIfNeeded();
     }
-    _hardwareBlits->bindTrackedProxyResource(Zarn::resourceUsageReadWrite);
+    _context->common.bindTrackedProxyResource(Zarn::resourceUsageReadWrite);
 }
 
 // ---- Compressed textures

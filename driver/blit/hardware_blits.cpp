@@ -137,8 +137,6 @@ void BlitDispatchContext::sampleDraws() {
 
 // ---- Resources
 
-void BlitDispatchContext::bindTrackedProxyResource(std::uint32_t usage) { _common.useProxy(usage); }
-
 /// The kernel does not look after the order of records that use untracked resources. In version 4,
 /// dispatches reach theirs by address alone.
 void BlitDispatchContext::use(GantrelTellanResource& resource, std::uint32_t usage) {
@@ -153,7 +151,7 @@ void BlitDispatchContext::use(GantrelTellanResource& resource, std::uint32_t usa
                            TLQResourceOptionsHazardTrackingMode(resource.resourceOptions()) !=
                                TLQHazardTrackingModeUntracked;
     if (!isTracked || (writes && _samples.sampleBuffer)) {
-        bindTrackedProxyResource(usage);
+        _common.bindTrackedProxyResource(usage);
     }
 }
 

@@ -48,8 +48,6 @@ public:
     void commit(const std::string& label);
     /// What the encoder has sampled so far can be read afterwards.
     void takeSamples();
-    /// Records that use this memory stay in order, whatever else they use.
-    void bindTrackedProxyResource(std::uint32_t usage);
 
     void blit(const Blit& blit) override;
     bool drawMipmaps(GantrelTellanResource& texture, const Texture& view,

@@ -205,7 +205,7 @@ void ComputeContext::skipUnlessNeeded(bool measures) {
 /// all records: nobody waits for one without work, nor for others through it.
 void ComputeContext::suspendComputePass() {
     if (substreams.isRecording()) _suspendedRegion = substreams.continuation();
-    common.useProxy(resourceUsageReadWrite);
+    common.bindTrackedProxyResource(resourceUsageReadWrite);
     traceEnd();
     endComputePass({}, false);
 }
@@ -214,7 +214,7 @@ void ComputeContext::resumeComputePass() {
     trace(EncoderEvent::passRestarts);
     trace(EncoderEvent::begins);
     beginComputePass();
-    common.useProxy(resourceUsageRead);
+    common.bindTrackedProxyResource(resourceUsageRead);
     if (const auto region = std::exchange(_suspendedRegion, std::nullopt)) {
         beginVirtualSubstreams();
         substreams.continueRegion(*region);

@@ -202,7 +202,7 @@ Zarn::BlitWay ZarnFenworFamilyComputeContext_tlqnext::commandsFor(
     if (_blits) _blits->forgetBlits();
     return Zarn::BlitWay(*_hardwareBlits, [this] {
         if (_impl->common.record.isOpen()) {
-            _hardwareBlits->bindTrackedProxyResource(Zarn::resourceUsageReadWrite);
+            _impl->common.bindTrackedProxyResource(Zarn::resourceUsageReadWrite);
         }
         _hardwareBlits->endPreviousBlitCommand({}, false);
         _impl->resumeComputePass();

@@ -135,7 +135,7 @@ void ContextCommon::useBoundResource(GantrelTellanResource& resource, ResourceGr
     });
 }
 
-void ContextCommon::useProxy(std::uint32_t usage) {
+void ContextCommon::bindTrackedProxyResource(std::uint32_t usage) {
     constexpr std::size_t any = 16;
     buffers.reserve(poolProxyResource, any);
     GantrelResourceListAddResource(storage.resourceList, resourceOf(poolProxyResource)->_res,

@@ -77,7 +77,7 @@ public:
                           std::uint32_t slot, std::uint32_t usage);
     /// Stands for resources that the kernel does not track. It keeps the records in order that use
     /// this one.
-    void useProxy(std::uint32_t usage);
+    void bindTrackedProxyResource(std::uint32_t usage);
     /// What the driver keeps for itself: programs, tables, what stands in for unbound slots.
     void useDriverMemory(GantrelTellanResource& resource);
     /// What the runtime tells programs: its address, 0 when the command buffer has none.
