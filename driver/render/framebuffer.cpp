@@ -71,8 +71,7 @@ TileSize tileOf(Device& device, const FramebufferDriverConfig& config,
     const bool isConsistent = device.options.get<DeviceOptions::ConsistentTileSize>();
     if (!isConsistent || standalone) return size;
     // Encoders that share a pass need the same tiles, whatever other passes get in between.
-    constexpr TileSize smallest{16, 16};
-    return device.smallestTile->shrinkTo(config.isShared ? smallest : size);
+    return device.smallestTile->shrinkTo(config.isShared ? smallestTileSize : size);
 }
 
 /// So many samples that even a full tile of theirs has room in the smallest tile: the layout of
@@ -334,9 +333,9 @@ void Framebuffer::spillTileMemory(Device& device) {
     if (_spilled.bytesPerTile == 0) return;
     // Never more than lies in the tiles of a core. All passes ask for as much: encoders that share
     // one have to get the same buffer, which nobody in between may have replaced.
-    constexpr std::uint64_t mostOfACore = 65536, slack = 16;
-    _spilledBuffer =
-        device.deferred->framebufferBuffer.getBufferInfo(mostOfACore * device.coreCount + slack);
+    constexpr std::uint64_t slack = 16;
+    _spilledBuffer = device.deferred->framebufferBuffer.getBufferInfo(
+        std::uint64_t{tileMemoryOfCore} * device.coreCount + slack);
     if (_spilledBuffer) _spilled.address = _spilledBuffer->gpuAddress();
 }
 

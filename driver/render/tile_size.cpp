@@ -17,7 +17,8 @@ struct Tile {
                size.width * size.height * pixelBytes + threadgroupBytes <= memory;
     }
 };
-constexpr Tile tiles[] = {{{32, 32}, 2, 32768}, {{32, 16}, 4, 32768}, {{16, 16}, ~0u, 65536}};
+constexpr Tile tiles[] = {
+    {{32, 32}, 2, 32768}, {{32, 16}, 4, 32768}, {smallestTileSize, ~0u, tileMemoryOfCore}};
 
 }  // namespace
 
@@ -64,12 +65,11 @@ std::uint32_t extraBytes(TileSize tile, std::uint32_t bytesPerSample, std::uint3
 
 TileStorage tileStorage(TileSize tile, std::uint32_t bytesPerSample, std::uint32_t sampleCount,
                         std::uint32_t threadgroupBytes) {
-    constexpr std::uint32_t blockBytes = 65536;
     TileStorage storage;
     storage.sampleBytes = tile.width * tile.height * sampleCount * bytesPerSample;
     storage.extraBytes = extraBytes(tile, bytesPerSample, sampleCount);
     storage.totalBytes = storage.sampleBytes + threadgroupBytes;
-    if (storage.totalBytes != 0) storage.tilesPerBlock = blockBytes / storage.totalBytes;
+    if (storage.totalBytes != 0) storage.tilesPerBlock = tileMemoryOfCore / storage.totalBytes;
     return storage;
 }
 

@@ -13,6 +13,10 @@ struct TileSize {
     friend constexpr bool operator==(TileSize, TileSize) = default;
 };
 
+inline constexpr TileSize smallestTileSize{16, 16};
+/// In bytes, of the tiles that a core works on at once.
+inline constexpr std::uint32_t tileMemoryOfCore = 65536;
+
 /// 0 x 0 when not even the smallest tile fits. `bytesPerSample` of its tile memory;
 /// `threadgroupBytes` are shared by the programs of the tile.
 TileSize chooseTileSize(std::uint32_t bytesPerSample, std::uint32_t sampleCount,
