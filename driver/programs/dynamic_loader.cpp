@@ -15,7 +15,7 @@
 namespace Zarn::DynamicLoader {
 namespace {
 
-constexpr std::uint32_t mostTemporaryRegisters = 128, mostInterfaceRegisters = 3;
+constexpr std::uint32_t mostTemporariesOfCallers = 128, mostInterfaceRegisters = 3;
 constexpr auto tooManyRegisters = "Exceeds maximum temporary register allocation";
 
 unsigned countBelow(const SlotMask& slots, std::uint32_t limit) {
@@ -177,8 +177,8 @@ std::string Link::sumUp() {
     for (std::size_t i = 0; i < _modules.size(); ++i) {
         for (const auto& [symbol, module] : _definitions[i]) {
             needs |= symbol->needs;
-            // A program that refers to nobody may have more.
-            if (needs.temporaryRegisters > mostTemporaryRegisters) return tooManyRegisters;
+            // Who calls nobody may have more.
+            if (needs.temporaryRegisters > mostTemporariesOfCallers) return tooManyRegisters;
             _state.globalBindingTableLayout.bindings |= symbol->bindings;
             // Code refers to what it binds, too, whether anybody calls it or not.
             if (symbol->kind == ExternalSymbolInfo::Kind::address) called |= symbol->bindings;
@@ -187,7 +187,7 @@ std::string Link::sumUp() {
         addModule(*_modules[i].linkInfo, needs);
         if (!_modules[i].isPreloaded) called |= _modules[i].linkInfo->bindings;
     }
-    if (needs.temporaryRegisters > mostTemporaries) return tooManyRegisters;
+    if (needs.temporaryRegisters > mostTemporariesOfThread) return tooManyRegisters;
     multiplyByDepth(needs);
     if (_state.totalIPRBufferBytes > mostInterfaceRegisters) {
         return "Exceeds maximum interface register allocation";

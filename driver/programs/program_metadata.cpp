@@ -114,7 +114,7 @@ ProgramTables::ProgramTables(const CorvicDeserializedReply& reply, bool auxiliar
     const auto codeBytes = reply.section(SectionGroup::text).bytes.size();
     entryOffset = entry.value_or(0);
     isWhole = program && load && entry && entryOffset < codeBytes &&
-              program.u32(ProgramField::temporaries) <= mostTemporaries &&
+              program.u32(ProgramField::temporaries) <= mostTemporariesOfThread &&
               program.u32(ProgramField::invariantSpillBytes) <= mostSpillBytesPerThread;
 
     if (program.vector<MetadataTable>(ProgramField::constantPhase).empty()) return;

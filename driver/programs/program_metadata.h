@@ -20,7 +20,7 @@ namespace Zarn {
 
 class CorvicDeserializedReply;
 
-inline constexpr std::uint32_t mostTemporaries = 256;  ///< that a thread can have
+inline constexpr std::uint32_t mostTemporariesOfThread = 256;
 
 /// The tables of one program; they refer to the image.
 struct ProgramTables {
