@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "driver/hardware/driver_slots.h"
 #include "platform/gantrel/device.h"
 #include "platform/gantrel/structure_program.h"
 #include "platform/gpu/bvh_geometry.h"
@@ -24,14 +25,13 @@ GantrelStructureProgram::GantrelStructureProgram() = default;
 GantrelStructureProgram::~GantrelStructureProgram() = default;
 
 Ref<_TLQComputePipelineState> GantrelStructureProgram::pipeline(GantrelTellanDevice& device) {
-    using platform::gpu::bvhCommandSlot, platform::gpu::bvhStructuresSlot;
     std::lock_guard lock(_lock);
     if (_pipeline) return _pipeline;
     TLQComputePipelineDescriptor descriptor;
-    descriptor.computeFunction = platform::make<_TLQFunction>(
-        platform::FunctionDescription{.name = "acceleration structures",
-                                      .buffers = {bvhCommandSlot, bvhStructuresSlot},
-                                      .runs = platform::gpu::runBVHCommand});
+    descriptor.computeFunction = platform::make<_TLQFunction>(platform::FunctionDescription{
+        .name = "acceleration structures",
+        .buffers = {platform::gpu::bvhCommandSlot, Zarn::ComputeSlot::accelerationStructures},
+        .runs = platform::gpu::runBVHCommand});
     _pipeline = device.newComputePipelineStateWithDescriptor(&descriptor);
     return _pipeline;
 }

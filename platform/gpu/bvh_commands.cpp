@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "driver/hardware/driver_slots.h"
 #include "platform/gpu/bvh_data.h"
 #include "platform/gpu/bvh_memory.h"
 #include "platform/tellan/tlq_ray_tracing.h"
@@ -38,7 +39,8 @@ void copyData(const Launch& launch, const BVHCommand& command) {
 InstanceInputs inputsOf(const Launch& launch, const BVHCommand& command) {
     auto inputs = command.instances;
     if (inputs.childAddresses == 0) {
-        inputs.childAddresses = launch.buffer<const std::uint64_t>(bvhStructuresSlot).address();
+        inputs.childAddresses =
+            launch.buffer<const std::uint64_t>(ComputeSlot::accelerationStructures).address();
     }
     if (command.instanceCounter != 0) {
         const auto counted = valueAt<std::uint32_t>(launch, command.instanceCounter);

@@ -4,7 +4,6 @@
 
 #include <cstdint>
 
-#include "driver/hardware/driver_slots.h"
 #include "platform/gpu/bvh_copies.h"
 #include "platform/gpu/bvh_scene.h"
 #include "platform/gpu/bvh_structure.h"
@@ -43,7 +42,6 @@ struct BVHCommand {
 };
 
 constexpr std::uint32_t bvhCommandSlot = 0;
-constexpr std::uint32_t bvhStructuresSlot = Zarn::ComputeSlot::accelerationStructures;
 void runBVHCommand(Launch& launch);
 
 }  // namespace platform::gpu
