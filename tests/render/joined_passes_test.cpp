@@ -1056,8 +1056,8 @@ TEST_F(SuspendedPasses, GoOnInAnotherRecordWithOtherTiles) {
     }
 }
 
-/// Targets for which tiles have no room lie in memory of the device, whichever other passes use it,
-/// and also when all memory is short.
+/// Targets for which tiles have no room lie in memory of the device. For one pass that stays the
+/// same, whatever others need, and also when all memory is short.
 TEST_F(SuspendedPasses, SpillIntoTheSameMemory) {
     const auto passOf = [&](int targets) {
         auto made = platform::make<TLQRenderPassDescriptor>();
