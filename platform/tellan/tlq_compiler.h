@@ -41,7 +41,8 @@ struct TLQBinaryRequestReply {
     Ref<platform::Object> serviceStatistics, debugInstrumentationData, archiverId;
 };
 
-/// What a request for a function carries. Frame data and pipeline options stay empty without one.
+/// What a request for a function carries. Without a function, `frameworkData` and `pipelineOptions`
+/// stay empty.
 class TLQCompileFunctionRequestData final : public platform::Object {
 public:
     bool sync = false;
