@@ -30,22 +30,26 @@ struct Levels {
     std::uint64_t texelBytes;
     bool isTiled;
     std::uint32_t halvedLevels = 0;  ///< the first ones have half of the room
+    bool roundsUp = false;           ///< what does not divide; only blocks do
 
     std::uint64_t texelBits(std::uint32_t level) const {
         return texelBytes * (level < halvedLevels ? 4 : 8);
     }
+    std::uint32_t sideAt(std::uint32_t side, std::uint32_t level) const {
+        return (side + (roundsUp ? (1u << level) - 1 : 0)) >> level;
+    }
     bool hasTiles(std::uint32_t level) const {
         const auto tile = tileSize(texelBits(level));
-        return isTiled && tile && width >> level >= tile->width() &&
-               height >> level >= tile->height();
+        return isTiled && tile && sideAt(width, level) >= tile->width() &&
+               sideAt(height, level) >= tile->height();
     }
     /// A level without tiles is padded to powers of two, and so are all behind it.
     std::uint64_t offsetOf(std::uint32_t end) const {
         std::uint64_t offset = 0;
         std::uint32_t level = 0;
         for (; level < end && hasTiles(level); ++level) offset += tilesOf(level) * kTileBytes;
-        auto across = nextPowerOfTwo(std::max(width >> level, 1u));
-        auto down = nextPowerOfTwo(std::max(height >> level, 1u));
+        auto across = nextPowerOfTwo(std::max(sideAt(width, level), 1u));
+        auto down = nextPowerOfTwo(std::max(sideAt(height, level), 1u));
         for (; level < end; ++level) {
             offset += roundUp(across * down * texelBits(level) / 8, smallestAlignment);
             across = std::max<std::uint64_t>(across / 2, 1);
@@ -89,9 +93,12 @@ Levels headersOf(const TextureDescription& texture) {
 
 Levels levelsOf(const TextureDescription& texture) {
     const bool isLossy = texture.compression.get<ZarnTextureCompressionSettings::Footprint>() != 0;
-    return {texture.width, texture.height,
+    return {divideUp(texture.width, texture.blockWidth),
+            divideUp(texture.height, texture.blockHeight),
             std::uint64_t{texture.bytesPerElement} * texture.sampleCount,
-            texture.layout.order == Order::tiled, isLossy ? texture.compressedLevelCount : 0};
+            texture.layout.order == Order::tiled,
+            isLossy ? texture.compressedLevelCount : 0,
+            texture.blockCompressed};
 }
 
 /// 0 for textures without a page table.
@@ -238,6 +245,11 @@ GpuImage::GpuImage(const platform::gpu::Launch& launch, const Words& words)
     _texture.pixelFormat = _format->pixelFormat;
     _texture.componentType = _format->type;
     _texture.bytesPerElement = _format->texelBytes;
+    _texture.blockWidth = _format->blockWidth;
+    _texture.blockHeight = _format->blockHeight;
+    _texture.blockCompressed = _format->blockWidth > 1;
+    _texture.powerOfTwoLevels = _format->pixelFormat >= TLQPixelFormatASTC4x2RGBA_LP &&
+                                _format->pixelFormat <= TLQPixelFormatASTC12x12RGBA_LP;
     _texture.layout = {words.order, ZarnHardwareTextureDimension::d2,
                        std::uint8_t(words.samples > 1 ? 2 : 0)};
     _texture.compression.set<ZarnTextureCompressionSettings::FullCompressor>();
@@ -389,8 +401,9 @@ void GpuImage::usePages(std::uint32_t pageBytes) {
         const auto bits = [&](std::uint32_t length) {
             return ceilLog2(length) > level ? ceilLog2(length) - level : 0;
         };
+        const auto levels = levelsOf(_texture);
         const auto bytes = std::uint64_t{texelBytes()}
-                           << (bits(_texture.width) + bits(_texture.height));
+                           << (bits(levels.width) + bits(levels.height));
         return bytes >= pageBytes;
     };
     auto& tail = _texture.firstMipInTail;
@@ -601,8 +614,11 @@ void GpuImage::copy(CopyDirection direction, Area wanted, std::uint32_t slice, s
     if (_texture.hasPageTable && _level < _texture.compressedLevelCount) {
         return copyMacroblocks(direction, area, slice, texels, pitch);
     }
+    const auto blockWidth = _texture.blockWidth, blockHeight = _texture.blockHeight;
     copyRegion(describe(slice), memoryOf(area, slice, direction),
-               {area.x, area.y, 0, area.width, area.height, 1}, {texels, pitch, 0}, direction);
+               {area.x * blockWidth, area.y * blockHeight, 0, area.width * blockWidth,
+                area.height * blockHeight, 1},
+               {texels, pitch, 0}, direction);
     if (direction == CopyDirection::read && _texture.layout.order == Order::tiled) {
         clearMissing(area, slice, texels, pitch);
     }

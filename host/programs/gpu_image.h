@@ -1,6 +1,6 @@
 /// One level of a texture as a program of the GPU has it: found through the words of a state
 /// register alone. Whatever the driver writes wrongly into them goes wrong here too. Long texture
-/// buffers are rows of 16384 texels.
+/// buffers are rows of 16384 texels. Nobody decodes blocks: each of them is a texel here.
 #pragma once
 
 #include <cstdint>
@@ -50,8 +50,9 @@ public:
     const ImageFormat& format() const { return *_format; }
     std::uint32_t samples() const { return _texture.sampleCount; }
     std::uint32_t texelBytes() const { return _format->texelBytes * samples(); }
-    std::uint32_t width() const { return side(_texture.width); }  ///< of the level
-    std::uint32_t height() const { return side(_texture.height); }
+    // Of the level, in texels.
+    std::uint32_t width() const { return side(_texture.width, _texture.blockWidth); }
+    std::uint32_t height() const { return side(_texture.height, _texture.blockHeight); }
     std::uint32_t depth() const { return side(_depth); }  ///< 1 unless it is a volume
     /// Whether threadgroups of this size have a part of a macroblock each, while the same launch
     /// writes other texels over it.
@@ -60,8 +61,8 @@ public:
 private:
     struct Words;
     GpuImage(const platform::gpu::Launch& launch, const Words& words);
-    std::uint32_t side(std::uint32_t length) const {
-        return length >> _level ? length >> _level : 1;
+    std::uint32_t side(std::uint32_t length, std::uint32_t ofBlock = 1) const {
+        return length >> _level ? ((length >> _level) + ofBlock - 1) / ofBlock : 1;
     }
     void findSurface();
     std::uint32_t footprintOfSurface() const;

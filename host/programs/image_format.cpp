@@ -34,6 +34,25 @@ constexpr ImageFormat formats[] = {
     {605, 41, unorm, 4, "RG01"},   {629, 38, unorm, 4, "BGRA", 3},
 };
 
+/// Of blocks, whose type makes no difference to how they lie.
+constexpr ImageFormat blockFormats[] = {
+    {130, 116, unorm, 8, "", 0, 4, 4},    {132, 117, unorm, 16, "", 0, 4, 4},
+    {134, 118, unorm, 16, "", 0, 4, 4},   {140, 119, unorm, 8, "", 0, 4, 4},
+    {142, 120, unorm, 16, "", 0, 4, 4},   {150, 121, unorm, 16, "", 0, 4, 4},
+    {151, 122, unorm, 16, "", 0, 4, 4},   {152, 123, unorm, 16, "", 0, 4, 4},
+    {170, 91, unorm, 8, "", 0, 4, 4},     {174, 92, unorm, 16, "", 0, 4, 4},
+    {178, 89, unorm, 16, "", 0, 4, 4},    {180, 88, unorm, 8, "", 0, 4, 4},
+    {182, 90, unorm, 8, "", 0, 4, 4},     {203, 110, unorm, 16, "", 0, 4, 2},
+    {204, 96, unorm, 16, "", 0, 4, 4},    {205, 97, unorm, 16, "", 0, 5, 4},
+    {206, 98, unorm, 16, "", 0, 5, 5},    {207, 99, unorm, 16, "", 0, 6, 5},
+    {208, 100, unorm, 16, "", 0, 6, 6},   {209, 111, unorm, 16, "", 0, 8, 4},
+    {210, 101, unorm, 16, "", 0, 8, 5},   {211, 102, unorm, 16, "", 0, 8, 6},
+    {212, 103, unorm, 16, "", 0, 8, 8},   {213, 104, unorm, 16, "", 0, 10, 5},
+    {214, 105, unorm, 16, "", 0, 10, 6},  {215, 106, unorm, 16, "", 0, 10, 8},
+    {216, 107, unorm, 16, "", 0, 10, 10}, {217, 108, unorm, 16, "", 0, 12, 10},
+    {218, 109, unorm, 16, "", 0, 12, 12},
+};
+
 }  // namespace
 
 const ImageFormat* findFormat(std::uint64_t code, ComponentType type, std::uint64_t transfer,
@@ -49,7 +68,11 @@ const ImageFormat* findFormat(std::uint64_t code, ComponentType type, std::uint6
         found = &format;
         mostAlike = alike;
     }
-    return found;
+    if (found) return found;
+    for (const auto& format : blockFormats) {
+        if (format.code == code) return &format;
+    }
+    return nullptr;
 }
 
 }  // namespace host

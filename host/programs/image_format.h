@@ -17,6 +17,7 @@ struct ImageFormat {
     std::uint8_t texelBytes;
     std::string_view channels;  ///< what red, green, blue and alpha read
     std::uint8_t transfer = 0;  ///< code of the curve that its values follow; 0: none
+    std::uint8_t blockWidth = 1, blockHeight = 1;  ///< what a texel of it stands for
 };
 
 /// Its values follow such a curve, if any format's do, and its channels stand in that order, if any
