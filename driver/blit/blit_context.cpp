@@ -449,6 +449,10 @@ bool haveEqualRoom(const Texture& to, const TexturePlace& written, const Texture
 
 struct Move {
     std::uint64_t destination, source, size;
+
+    bool isFollowedBy(const Move& next) const {
+        return next.destination == destination + size && next.source == source + size;
+    }
 };
 
 /// One image of a level as memory. Between the rows of linear textures, something else may lie.
@@ -472,6 +476,20 @@ void addMoves(std::vector<Move>& moves, const BlitTexturePlace& destination,
     if (metadata.length != 0) {
         moves.push_back({metadata.start, metadataRange(from, fromPlace).start, metadata.length});
     }
+}
+
+/// In the order of their destinations. Levels and slices that follow each other move as one.
+void joinMoves(std::vector<Move>& moves) {
+    std::ranges::sort(moves, {}, &Move::destination);
+    std::size_t count = 0;
+    for (const auto& move : moves) {
+        if (count != 0 && moves[count - 1].isFollowedBy(move)) {
+            moves[count - 1].size += move.size;
+        } else {
+            moves[count++] = move;
+        }
+    }
+    moves.resize(count);
 }
 
 }  // namespace
@@ -507,8 +525,7 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
             addMoves(moves, a, b, i);
         }
     });
-    std::sort(moves.begin(), moves.end(),
-              [](const Move& a, const Move& b) { return a.destination < b.destination; });
+    joinMoves(moves);
     // Rows that lie closer together in one texture may move in both directions.
     const auto down = std::stable_partition(moves.begin(), moves.end(), [](const Move& move) {
         return move.destination > move.source;

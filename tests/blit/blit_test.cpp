@@ -997,6 +997,24 @@ TEST_F(BlitEncoders, WaitWhereBlitsDepend) {
     EXPECT_EQ(barriers(300), 1u);
 }
 
+/// All but the first, which nobody reads.
+TEST_F(BlitEncoders, MoveLayersWithTheirLevels) {
+    constexpr std::uint64_t layers = 4, levels = 8;
+    const auto descriptor = platform::make<TLQTextureDescriptor>();
+    descriptor->textureType = TLQTextureType2DArray;
+    descriptor->pixelFormat = TLQPixelFormatRGBA8;
+    descriptor->width = descriptor->height = 128;
+    descriptor->arrayLength = layers;
+    descriptor->mipmapLevelCount = levels;
+    descriptor->compressionMode = TLQTextureCompressionModeNever;
+    const auto texture = device->newTextureWithDescriptor(descriptor.get());
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->blitCommandEncoder();
+    encoder->copyFromTexture(texture.get(), 1, 0, texture.get(), 0, 0, layers - 1, levels);
+    encoder->endEncoding();
+    EXPECT_EQ(countOf("launch", *buffer), levels + layers - 2);
+}
+
 /// Of the classic API, where encoders go on in the record of the one before.
 class JoinedBlits : public Blits {};
 
