@@ -27,32 +27,6 @@ GPUVirtualAddressRange metadataRange(const Texture& texture, const TexturePlace&
     return levelRange(headers, {place.slice, place.level, place.depthSlice, 0});
 }
 
-void AddressSet::add(const GPUVirtualAddressRange& range) {
-    if (range.length == 0) return;
-    // Everything that the range touches becomes one with it.
-    const auto first = std::partition_point(_ranges.begin(), _ranges.end(), [&](const auto& other) {
-        return other.end() < range.start;
-    });
-    const auto last = std::partition_point(
-        first, _ranges.end(), [&](const auto& other) { return other.start <= range.end(); });
-    if (first == last) {
-        _ranges.insert(first, range);
-        return;
-    }
-    const auto start = std::min(first->start, range.start);
-    const auto end = std::max((last - 1)->end(), range.end());
-    *first = {start, end - start};
-    _ranges.erase(first + 1, last);
-}
-
-bool AddressSet::overlaps(const GPUVirtualAddressRange& range) const {
-    if (range.length == 0) return false;
-    const auto next = std::partition_point(_ranges.begin(), _ranges.end(), [&](const auto& other) {
-        return other.end() <= range.start;
-    });
-    return next != _ranges.end() && next->start < range.end();
-}
-
 namespace BlitUtil {
 
 void ResourceOverlappingTracker::clear() {

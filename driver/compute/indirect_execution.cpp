@@ -51,12 +51,11 @@ void ComputeIndirectExecutionContextGen4::execute(ZarnFenworFamilyIndirectComman
 void ComputeIndirectExecutionContextGen4::encode(ZarnFenworFamilyIndirectCommandBuffer& commands,
                                                  std::uint64_t pipeline,
                                                  const IndirectRange& range) {
-    // Preparing another range would change commands that the pass has yet to read.
-    if (std::find(_prepared.begin(), _prepared.end(), &commands) != _prepared.end()) {
-        _context.memoryBarrier();
-    }
     const auto& header = commands.computeCommands()->header;
     const auto address = commands.gpuAddress();
+    // Preparing commands again would change what the pass has yet to read.
+    const auto slots = range.partOf(header.slots, header.commandCount, address);
+    if (_prepared.overlaps(slots)) _context.memoryBarrier();
     const bool inheritsPipeline = header.flags.get<IndirectBufferFlags::InheritsPipeline>();
     IndirectExecutionRecord record;
     record.inheritsPipeline = inheritsPipeline;
@@ -67,15 +66,14 @@ void ComputeIndirectExecutionContextGen4::encode(ZarnFenworFamilyIndirectCommand
     if (range.resource) _context.useResource(*range.resource, resourceUsageRead);
 
     if (!_link) open();
-    _prepared.push_back(&commands);
+    _prepared.add(slots);
     IndirectExecutionStart start;
     start.passProgram.set<LaunchProgram::Address>(passProgram(header.flags, inherited));
-    const auto first =
-        address + header.slots.offset + std::uint64_t(header.slots.stride) * range.first;
     const auto trampoline = prepare(address, record, range);
     auto& buffers = _context.common.buffers;
     buffers.writeStream(_context.stream, start, {.withPointer = true});
-    buffers.writeStream(_context.stream, ComputeJump::call(range.address ? trampoline.gpu : first),
+    buffers.writeStream(_context.stream,
+                        ComputeJump::call(range.address ? trampoline.gpu : slots.start),
                         {.withPointer = true});
     _context.finishWork(WorkStage::dispatch);
 }

@@ -5,8 +5,8 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
+#include "driver/common/address_set.h"
 #include "driver/hardware/indirect_command_buffer.h"
 #include "driver/hardware/indirect_execution.h"
 #include "driver/indirect/indirect_range.h"
@@ -55,7 +55,7 @@ private:
     ComputeContext& _context;
     std::uint8_t* _link = nullptr;  ///< in the control stream, while there is something to prepare
     DataBufferSpan _behindLink, _commandsStream, _rangeStream;  ///< where they begin
-    std::vector<const GantrelTellanResource*> _prepared;
+    AddressSet _prepared;                                       ///< slots of commands
 };
 
 }  // namespace Zarn

@@ -30,10 +30,10 @@ DataBufferSpan store(DataBufferAllocator& buffers, eZarnDataBufferPools pool, co
 
 // ---- Preparation
 
-void RenderIndirectExecutionContextGen4::begin(std::uint64_t commands) {
+void RenderIndirectExecutionContextGen4::begin(const GPUVirtualAddressRange& commands) {
     // Preparing the same commands twice at once would leave only the last range.
-    if (_buffers.contains(commands)) patchVDMControlStreamAndReset();
-    _buffers.insert(commands);
+    if (_prepared.overlaps(commands)) patchVDMControlStreamAndReset();
+    _prepared.add(commands);
     if (_link) return;
     auto& common = _context.common;
     common.useProgram(*common.device.uscStateLoader->drawPreparation);
@@ -122,7 +122,7 @@ void RenderIndirectExecutionContextGen4::patchVDMControlStreamAndReset() {
     _link = nullptr;
     _ranges = 0;
     _batch = {};
-    _buffers.clear();
+    _prepared.clear();
 }
 
 // ---- What commands take from their pass
@@ -154,7 +154,7 @@ void RenderIndirectExecutionContextGen4::execute(ZarnFenworFamilyIndirectCommand
     }
     if (!buffer.isExecutable() || !header.kinds.get<IndirectRenderKinds::Draws>()) return;
     _context.draws.makeRoom(RenderContext::otherResources + 2 * StageBindings::bufferSlots);
-    begin(commands);
+    begin(range.partOf(header.streams, header.commandCount, commands));
     use(buffer, range);
     state.choosePrimitives(TLQPrimitiveTypeTriangle);
 

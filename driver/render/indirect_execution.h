@@ -9,8 +9,8 @@
 
 #include <cstdint>
 #include <span>
-#include <unordered_set>
 
+#include "driver/common/address_set.h"
 #include "driver/hardware/indirect_draws.h"
 #include "driver/indirect/indirect_range.h"
 #include "driver/submission/data_buffers.h"
@@ -35,7 +35,7 @@ public:
 private:
     // ---- Preparation
 
-    void begin(std::uint64_t commands);
+    void begin(const GPUVirtualAddressRange& commands);
     std::uint64_t prepare(std::uint64_t commands, IndirectSection streams,
                           const IndirectRange& range, std::uint64_t execution);
     void addRange(const IndirectRangeRecord& record);
@@ -56,8 +56,8 @@ private:
     // Since the last barrier.
     std::uint8_t* _link = nullptr;  ///< in the control stream; none: nothing waits
     std::uint64_t _behindLink = 0;
-    std::uint64_t _patches = 0, _ranges = 0;     ///< where the draws begin; 0: there are no ranges
-    std::unordered_set<std::uint64_t> _buffers;  ///< addresses of their commands
+    std::uint64_t _patches = 0, _ranges = 0;  ///< where the draws begin; 0: there are no ranges
+    AddressSet _prepared;                     ///< streams of commands
     /// One draw reads ranges that lie behind each other.
     struct Batch {
         std::uint8_t* countPlace = nullptr;  ///< in the draw

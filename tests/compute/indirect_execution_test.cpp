@@ -91,17 +91,19 @@ TEST_F(IndirectExecution, PassesCallCommandsOnceTheyArePrepared) {
         encoder->executeCommandsInBuffer(first.get(), {97, 40});
         encoder->executeCommandsInBuffer(second.get(), ranges.get(), 8);
         encoder->executeCommandsInBuffer(first.get(), {0, 0});
+        encoder->executeCommandsInBuffer(first.get(), {96, 1});
         encoder->endEncoding();
         return brief(*commandBuffer);
     };
     EXPECT_EQ(encode(TLQDispatchTypeSerial),
               "link 3/3 prepared link commands behind call nothing nothing nothing return barrier "
               "link 1/1 barrier link some prepared link commands behind call call return barrier "
-              "end ");
+              "link 1/1 prepared link commands behind call nothing nothing nothing nothing return "
+              "barrier end ");
     EXPECT_EQ(encode(TLQDispatchTypeConcurrent),
-              "link 1/1 barrier link 3/3 some prepared link "
+              "link 1/1 barrier link 3/3 some 1/1 prepared link "
               "commands behind call nothing nothing nothing return commands behind "
-              "call call return end ");
+              "call call return commands behind call nothing nothing nothing nothing return end ");
 }
 
 TEST_F(IndirectExecution, WhatCannotRunIsAnError) {

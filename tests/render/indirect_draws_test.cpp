@@ -315,7 +315,7 @@ TEST_F(IndirectDraws, RunInOrder) {
     for (std::sregex_iterator draw(text.begin(), text.end(), draws), end; draw != end; ++draw) {
         counts += (*draw)[1].str() + " ";
     }
-    EXPECT_EQ(counts, "4 9 12 18 2 24 27 ");
+    EXPECT_EQ(counts, "4 2 9 12 18 24 27 ");
     EXPECT_EQ(runNext(encode), expected);
 }
 
