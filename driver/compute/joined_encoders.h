@@ -21,15 +21,19 @@ public:
         last = use;
         _current[identifier] |= usage;
     }
-    /// The encoder before has ended; `barrier` stands between it and the next.
+    /// The encoder before has ended; `barrier` stands between it and the next; none if it has to.
     void merge(Synchronise* barrier) {
         for (const auto& [resource, usage] : _current) _earlier[resource] |= usage;
         _current.clear();
         _last = {};
         _barrier = barrier;
+        if (!barrier) keepBarrier();
     }
-    /// The application wants it, whatever the two use.
-    void keepBarrier() { _barrier = nullptr; }
+    /// Whatever the two use. What was done in front of it is done for all later encoders.
+    void keepBarrier() {
+        _barrier = nullptr;
+        _earlier.clear();
+    }
     /// The encoder has ended.
     void removeBarrierUnlessNeeded() {
         if (!_barrier) return;
@@ -38,12 +42,14 @@ public:
             const auto earlier = _earlier.find(resource);
             needed |= earlier != _earlier.end() && (earlier->second | usage) & writes;
         }
-        if (!needed) *_barrier = synchronise::nothing;
+        if (needed) return keepBarrier();
+        *_barrier = synchronise::nothing;
         _barrier = nullptr;
     }
     void clear() { *this = {}; }
 
 private:
+    /// Usages: of the open encoder, and of those before it since the last barrier that stays.
     std::unordered_map<std::uint32_t, std::uint32_t> _current, _earlier;
     /// Dispatches use the same again and again.
     struct Use {

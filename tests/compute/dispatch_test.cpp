@@ -261,12 +261,13 @@ TEST_F(Dispatch, TakesItsSizeFromMemory) {
     EXPECT_EQ(stream(), "launch grid at group 32x1x1\nlaunch grid at\nbarrier\nend\n");
 }
 
-/// Between two encoders that share a pass stands a barrier, unless they use other resources.
+/// Between two encoders that share a pass stands a barrier, unless they use other resources. What
+/// was used in front of an earlier barrier does not count.
 TEST_F(Dispatch, JoinedEncodersWaitOnlyWhereTheyMeet) {
     const auto blur = kernel({.name = "blur", .buffers = {0}});
     const Ref<GantrelTellanBuffer> data[] = {device->newBufferWithLength(1 << 20, 0),
                                              device->newBufferWithLength(1 << 20, 0)};
-    for (const auto number : {0, 1, 1}) {
+    for (const auto number : {0, 1, 1, 0}) {
         const auto encoder = this->encoder(TLQDispatchTypeConcurrent);
         encoder->setComputePipelineState(blur.get());
         encoder->setBuffer(data[number].get(), 0, 0);
@@ -276,6 +277,7 @@ TEST_F(Dispatch, JoinedEncodersWaitOnlyWhereTheyMeet) {
     EXPECT_EQ(stream(),
               "launch grid 64x1x1 group 32x1x1\nSynchronise{}\n"
               "launch grid 64x1x1 group 32x1x1\nbarrier\n"
+              "launch grid 64x1x1 group 32x1x1\nSynchronise{}\n"
               "launch grid 64x1x1 group 32x1x1\nend\n");
 }
 
@@ -355,7 +357,7 @@ TEST_F(Dispatch, JoinedEncodersWaitForMemoryOfHeaps) {
         }
         const std::string one = "launch grid 64x1x1 group 32x1x1\n";
         EXPECT_EQ(stream(*commands),
-                  one + "barrier\n" + one + "barrier\n" + one + "barrier\n" + one + "end\n");
+                  one + "barrier\n" + one + "Synchronise{}\n" + one + "barrier\n" + one + "end\n");
     }
 }
 
