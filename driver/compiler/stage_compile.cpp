@@ -237,6 +237,9 @@ Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
     data->yirScript = request.pipelineScript;
     if (request.isAnalysis) {
         data->pipelineOptions = request.pipeline.options & archiveOptions;
+        // Pipelines that share the function find there what the first one has learned.
+        const auto& archive = data->destinationBinaryArchive;
+        if (archive) data->binaryArchives.push_back(archive);
     } else {
         data->pipelineOptions = request.pipeline.options | basicReflection;
         if (!(compileOptions & TLQPipelineOptionReflection)) {

@@ -332,9 +332,19 @@ TEST_F(MeshPipelines, ReflectTheirFunctionsWhenAsked) {
 }
 
 TEST_F(MeshPipelines, ComeOutOfArchives) {
+    int compiles = 0;
+    const CompilerHook hook([&](const CompileRequest& request) -> Reply {
+        compiles += request.name == "tile";
+        return std::nullopt;
+    });
     const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
-    EXPECT_TRUE(archive->addMeshRenderPipelineFunctionsWithDescriptor(describe().get(), 0, &error));
-    EXPECT_FALSE(error) << failure();
+    // What the mesh function puts out is found out once.
+    for (const int expected : {2, 3}) {
+        EXPECT_TRUE(
+            archive->addMeshRenderPipelineFunctionsWithDescriptor(describe().get(), 0, &error));
+        EXPECT_FALSE(error) << failure();
+        EXPECT_EQ(compiles, expected);
+    }
     const auto fromArchive = [&](const char* object) {
         const auto descriptor = describe({.name = object});
         descriptor->binaryArchives = {archive};
