@@ -169,14 +169,14 @@ void encodeSerializationData(BuilderStream& stream,
 namespace {
 
 /// By index of a structure: its place in the list. Others have none.
-BuilderBuffer newPlaces(BuilderStream& stream, const GantrelInstancedStructures* children) {
+BuilderBuffer newPlaces(BuilderStream& stream, const GantrelInstancedStructures& children) {
     const auto& indices = stream.device.pools->accelerationStructures;
     const std::uint64_t count = indices.highWaterMark() + 1ull;
     const auto places =
         stream.BuilderBufferForPrivateAllocation(count * sizeof(std::uint32_t), false);
     std::memset(places.cpuAddress, 0xFF, places.length);
-    for (std::uint32_t place = 0; children && place < children->size(); ++place) {
-        const auto* const child = (*children)[place];
+    for (std::uint32_t place = 0; place < children.size(); ++place) {
+        const auto* const child = children[place];
         if (!child) continue;
         std::memcpy(places.cpuAddress + child->resourceIndex() * sizeof place, &place,
                     sizeof place);
@@ -196,7 +196,8 @@ void encodeSerialize(BuilderStream& stream, const GantrelTellanAccelerationStruc
     runCopy(stream, {bytesOf(structure), {body.gpuAddress, body.length}, 0});
     stream.bind(serializeSlot, record);
     stream.runThreads(BuilderKernels::writeSerializedHeader, 1, 1);
-    const auto places = newPlaces(stream, children).gpuAddress;
+    if (!children) return;
+    const auto places = newPlaces(stream, *children).gpuAddress;
     std::memcpy(record.cpuAddress + offsetof(SerializeParams, places), &places, sizeof places);
     stream.dispatchWithIndirectThreadCountExtended(
         BuilderKernels::nameChildren,

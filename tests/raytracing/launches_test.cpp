@@ -122,8 +122,7 @@ TEST_P(BuilderLaunches, OfWhatFollows) {
         {[&](Encoder& encoder) {
              encoder.serializePrimitiveAccelerationStructure(from.get(), buffer.get(), 0);
          },
-         "174 1x1x1 by 1x1x1\n131 1x1x1 by 1x1x1\n123 from memory\n177 1x1x1 by 1x1x1\n"
-         "131 1x1x1 by 1x1x1\n122 from memory\n"},
+         "174 1x1x1 by 1x1x1\n131 1x1x1 by 1x1x1\n123 from memory\n177 1x1x1 by 1x1x1\n"},
         {[&](Encoder& encoder) {
              encoder.deserializePrimitiveAccelerationStructure(from.get(), buffer.get(), 0);
          },
