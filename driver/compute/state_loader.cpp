@@ -20,7 +20,6 @@ DataBufferConfigurations dataBufferConfigs(const ZarnGPUCoreConfig& cores) {
     for (auto& pool : pools) pool.usage = 0;
     pools[poolRecords] = pools[poolPrograms] = {8192, 0, 0, usage};
     pools[poolArguments] = {saved + 8192, 512, 0, usage};
-    pools[pool13] = {8192, 0, 12, usage};
     pools[poolBounceBuffer] = {0, 0, 0, usage};
     pools[poolSparseBindings] = {8192, 0, 0, usage};
     pools[poolProxyResource] = pools[poolProgressMarkers] = {64, 0, 0, usage};

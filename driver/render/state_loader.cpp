@@ -55,14 +55,13 @@ DataBufferConfigurations renderDataBufferConfigs(const ZarnGPUCoreConfig& cores)
     }
     pools[poolArguments] = {8192, link, 0, usage};
     pools[poolVisibilityClears] = {8192, 0, 2, usage};
-    pools[pool13] = {8192, 0, 12, usage};
-    pools[pool15] = pools[poolRateMapPatches] = {8192, 0, 4, usage};
+    pools[poolRateMapPatches] = {8192, 0, 4, usage};
     for (const auto stream : {poolObjectStream, poolMeshStream, poolSetupStream}) {
         pools[stream] = {8192, 512, 28, usage};
     }
     pools[poolRecordedLaunches] = pools[poolObjectStream];
     pools[poolGeometryState] = {8192, 0, 0, usageGeometry};
-    pools[poolPrimitiveState] = pools[pool31] = {8192, link, 0, resourceUsagePrimitiveState};
+    pools[poolPrimitiveState] = {8192, link, 0, resourceUsagePrimitiveState};
 
     // A block ends with the group of draws in it.
     const auto group = std::uint32_t(

@@ -20,15 +20,21 @@ using Number = eZarnDataBufferPools;
 /// These always get their first block when they are first needed.
 bool isOnDemand(Number number) {
     switch (number) {
+        case poolRenderPatchStream:
+        case poolRenderRangeStream:
         case poolDepthBias:
         case poolArguments:
+        case poolVisibilityClears:
         case poolRangeRecords:
         case poolBounceBuffer:
         case poolProxyResource:
         case poolProgressMarkers:
+        case poolRateMapPatches:
         case poolObjectStream:
         case poolMeshStream:
         case poolSetupStream:
+        case poolComputePatchStream:
+        case poolComputeRangeStream:
         case poolMeshDraws:
         case poolGeometryState:
             return true;

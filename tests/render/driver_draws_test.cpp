@@ -140,7 +140,7 @@ TEST_F(DriverDraws, RateMapsCorrectWhatWasWritten) {
         device->newRasterizationRateMapWithDescriptor(&descriptor));
     RateMapPatchDraw patches(loader, context, needs, map->getImpl());
 
-    const auto list = context.buffers.reserve(poolRateMapPatches, 0).gpu;
+    const auto list = context.buffers.reserve(poolRateMapPatches, 1).gpu;
     patches.begin();
     for (std::uint32_t slot = 0; slot < 3; ++slot) {
         EXPECT_EQ(patches.makeRoom(), 0u);

@@ -115,6 +115,22 @@ protected:
     Ref<TLQRenderPassDescriptor> pass = platform::make<TLQRenderPassDescriptor>();
 };
 
+/// Most encoders need few of the pools.
+TEST_F(Records, ListNoMemoryThatTheirEncodersDoNotWriteTo) {
+    const auto data = device->newBufferWithLength(64, 0);
+    const auto blit = buffer->blitCommandEncoder();
+    blit->fillBuffer(data.get(), {0, 64}, 1);
+    blit->endEncoding();
+    pass->colorAttachments[0].texture = image(70);
+    draw();
+    buffer->commitEncoder();
+    const auto& storage = *buffer->commandBufferStorage();
+    EXPECT_FALSE(storage.usedBlocks.empty());
+    for (const auto& [pool, resource, written, process] : storage.usedBlocks) {
+        EXPECT_NE(storage.blocks[pool].position, storage.blocks[pool].cpuBase) << pool;
+    }
+}
+
 TEST_F(Records, OfAPassWithOneTarget) {
     auto& target = pass->colorAttachments[0];
     target.texture = image(70);

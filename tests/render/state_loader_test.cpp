@@ -39,7 +39,7 @@ TEST_F(RenderLoader, PoolsHaveRoomForWhatPassesWrite) {
         {1, poolRenderRangeStream, {8192, 384, 16, 1}},
         {1, poolFragmentTables, {8192, 0, 0, 4}},
         {1, poolArguments, {8192, 384, 0, 1}},
-        {1, pool13, {8192, 0, 12, 1}},
+        {1, poolRateMapPatches, {8192, 0, 4, 1}},
         {1, poolComputeStream, {0, 0, 0, 0}},
         {1, poolSetupStream, {8192, 512, 28, 1}},
         {0, poolMeshDraws, {29960, 2800, 8, 1}},
