@@ -168,17 +168,25 @@ private:
 };
 
 /// Levels that are narrower or lower than squares, and elements that are larger than registers.
+/// There as well, pairs of neighbours in a row stay together; in a level of one row, all of them
+/// do.
 template <CopyDirection direction>
-void copySingly(const ElementLayout& layout, std::uint8_t* level, const ElementRegion& region,
+void copyPieces(const ElementLayout& layout, std::uint8_t* level, const ElementRegion& region,
                 std::uint8_t* client, std::uint64_t pitch) {
-    const Steps steps(region.x, region.width, 1,
+    const auto piece = layout.order.secondBits() ? 2 : layout.block.width();
+    const Steps steps(region.x, region.width, piece,
                       [&](unsigned bit) { return layout.ofColumnBit(bit); });
+    const Run columns{region.x, region.x + region.width};
+    const auto first = region.x / piece * piece;
     const auto bytes = layout.elementBytes;
     for (std::uint32_t row = 0; row < region.height; ++row) {
-        auto* element = level + layout.at(region.x, region.y + row);
-        for (std::uint32_t column = 0; column < region.width; ++column) {
-            move<direction>(element, client + row * pitch + column * bytes, bytes);
-            element += steps.next(region.x + column);
+        auto* elements = level + layout.at(first, region.y + row);
+        auto* place = client + row * pitch;
+        for (auto x = first; x < columns.end; x += piece) {
+            const Run part = columns.in(x, piece);
+            move<direction>(elements + part.start * bytes, place, part.size() * bytes);
+            elements += steps.next(x / piece);
+            place += part.size() * bytes;
         }
     }
 }
@@ -201,7 +209,7 @@ void copy(const ElementLayout& layout, std::uint8_t* level, const ElementRegion&
         case 16:
             return inSquares.template operator()<16>();
         default:
-            return copySingly<direction>(layout, level, region, client, pitch);
+            return copyPieces<direction>(layout, level, region, client, pitch);
     }
 }
 

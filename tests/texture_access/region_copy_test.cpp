@@ -48,6 +48,7 @@ constexpr Case cases[] = {
     {"twiddled, 4 bytes, 2 samples", Order::twiddled, 37, 90, 1, 1, 0, 4, 2},
     {"twiddled, 16 bytes, 4 samples", Order::twiddled, 33, 20, 1, 1, 0, 16, 4},
     {"twiddled, a column", Order::twiddled, 1, 77, 1, 1, 0, 4, 1},
+    {"twiddled, a row", Order::twiddled, 77, 1, 1, 1, 0, 4, 1},
     {"twiddled, volume", Order::twiddled, 40, 30, 6, 3, 1, 8, 1},
     {"twiddled, blocks", Order::twiddled, 100, 52, 1, 1, 0, 16, 1, 134, 4},
     {"block tiled", Order::twiddled, 300, 200, 1, 1, 0, 4, 1, 70, 1, true},
