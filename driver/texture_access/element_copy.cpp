@@ -227,17 +227,23 @@ void copyElements(const ElementLayout& layout, std::uint8_t* level, const Elemen
 void copyMortonElements(const ElementLayout& layout, std::uint8_t* level,
                         const ElementRegion& region, std::uint8_t* client,
                         CopyDirection direction) {
+    constexpr std::size_t bytes = 8;  // of a block, in all formats that have such clients
     const MortonOrder order(ceilLog2(region.height), ceilLog2(region.width));
-    const auto bytes = layout.elementBytes;
+    const Steps inLevel(region.x, region.width, 1,
+                        [&](unsigned bit) { return layout.ofColumnBit(bit); });
+    const Steps inClient(0, region.width, 1,
+                         [&](unsigned bit) { return order.ofSecondBit(bit) * bytes; });
     for (std::uint32_t row = 0; row < region.height; ++row) {
+        auto* element = level + layout.at(region.x, region.y + row);
+        auto* place = client + order.firstPart(row) * bytes;
         for (std::uint32_t column = 0; column < region.width; ++column) {
-            auto* element = level + layout.at(region.x + column, region.y + row);
-            auto* place = client + order.index(row, column) * bytes;
             if (direction == CopyDirection::read) {
                 std::memcpy(place, element, bytes);
             } else {
                 std::memcpy(element, place, bytes);
             }
+            element += inLevel.next(region.x + column);
+            place += inClient.next(column);
         }
     }
 }
