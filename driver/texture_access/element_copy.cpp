@@ -118,10 +118,10 @@ private:
 
     void copyParts(Run columns, Run rows) const {
         if (columns.size() == 0 || rows.size() == 0) return;
-        auto* group = _level + _layout.ofColumn(columns.start / groupWidth * groupWidth);
+        auto* group =
+            _level + _layout.at(columns.start / groupWidth * groupWidth, rows.start / 4 * 4);
         for (auto x = columns.start / 4 * 4; x < columns.end;) {
-            auto* square =
-                group + _squares[x / 4 % squaresInGroup(bytes)] + _layout.ofRow(rows.start / 4 * 4);
+            auto* square = group + _squares[x / 4 % squaresInGroup(bytes)];
             const Run across = columns.in(x, 4);
             for (auto y = rows.start / 4 * 4; y < rows.end; y += 4) {
                 const Run down = rows.in(y, 4);
