@@ -256,6 +256,8 @@ constexpr auto kCodecs = [] {
                 const auto [order, samples] = kPlacements[p];
                 if (!exists(PixelFormat(f), order, coding)) continue;
                 const auto footprint = std::uint8_t(coding == kRaw ? 0 : coding);
+                const bool isPlain =
+                    order == SubblockOrder::native && footprint == 0 && kFormats[f].wordCode() == 0;
                 codecs[codecIndex(PixelFormat(f), p, coding)] = {
                     .bytesPerSample = kFormats[f].bytes,
                     .budget = footprint ? kFormats[f].budget[footprint] : 32u * kFormats[f].bytes,
@@ -264,7 +266,8 @@ constexpr auto kCodecs = [] {
                     .samples = samples,
                     .storesRaw = coding == kRaw,
                     .order = order,
-                    .footprint = footprint};
+                    .footprint = footprint,
+                    .plainHeader = isPlain ? std::uint8_t(kFormats[f].rawCode()) : std::uint8_t(0)};
             }
         }
     }

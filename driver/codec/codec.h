@@ -29,6 +29,9 @@ struct Codec {
     bool storesRaw = false;  ///< writes every subblock raw; reads all forms
     SubblockOrder order{};
     std::uint8_t footprint = 0;
+    /// Where all subblocks of a macroblock have this header, its pixels lie in Morton order, as
+    /// they do without compression. 0: there is no such header.
+    std::uint8_t plainHeader = 0;
 
     /// Codes the `width` x `height` pixels at `source`; returns the payload bytes taken.
     std::size_t compressSubblock(std::uint8_t* payload, std::uint8_t& header,

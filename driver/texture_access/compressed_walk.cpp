@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "driver/common/bits.h"
+#include "driver/texture_access/element_copy.h"
 #include "driver/texture_access/macroblock_copy.h"
 #include "driver/texture_access/macroblock_layout.h"
 #include "platform/panesh/panesh.h"
@@ -94,6 +95,16 @@ void shareOut(platform::WorkQueue& queue, std::uint32_t count,
     work->finish();
 }
 
+/// Where pixels lie in macroblocks that are in Morton order.
+ElementLayout plainLayout(const MacroblockLayout& level, TileShape macroblock,
+                          std::uint64_t pixelBytes) {
+    const TileShape tile{level.tile.log2Width + macroblock.log2Width,
+                         level.tile.log2Height + macroblock.log2Height};
+    auto layout = ElementLayout::tiled(tile, tile, level.tileBytes, 0, pixelBytes);
+    layout.tileRowBytes = level.tileRowBytes;
+    return layout;
+}
+
 /// Copies a rectangle of one level, macroblock by macroblock.
 class RegionWalk {
 public:
@@ -115,16 +126,30 @@ public:
           _codec(codec),
           _copier(coding, codec, texture.componentType),
           _layout(macroblockLayout(texture, level, coding, _copier.slotBytes())),
-          _staged(isUncached(texture.surface) || _layout.slotBytes < _copier.slotBytes()) {}
+          _staged(isUncached(texture.surface) || _layout.slotBytes < _copier.slotBytes()),
+          _plain(plainLayout(_layout, _macroblock, _copier.pixelBytes())) {
+        const bool keepsForm = direction == CopyDirection::read || codec.storesRaw;
+        if (keepsForm && !_staged) _plainHeaders = codec.plainHeader * 0x0101'0101'0101'0101u;
+    }
 
     void copy(const Slice& slice) const;
     /// Whether a macroblock that the region touches has a subblock without pixels.
     bool hasLostSubblocks(const std::uint8_t* headers) const;
 
 private:
+    bool copyPlain(const Slice& slice, Span columns, std::uint32_t row) const;
     void copyRow(const Slice& slice, Span columns, std::uint32_t row) const;
     void copyInTurn(const MacroblockPart& part) const;
+    bool isPlain(const std::uint8_t* headers) const {
+        return _plainHeaders && std::memcmp(headers, &_plainHeaders, sizeof _plainHeaders) == 0;
+    }
     void copyMacroblock(const MacroblockPart& part) const {
+        if (isPlain(part.headers)) {
+            const auto& [x, y, width, height] = part.covered;
+            return copyElements(ElementLayout::twiddled(_macroblock, _plain.elementBytes),
+                                part.payloads, {x, y, width, height}, part.client, part.clientPitch,
+                                _direction);
+        }
         const bool isMerged = _direction == CopyDirection::write && !part.isWhole;
         _staged || isMerged ? copyStaged(part) : copyInPlace(part);
     }
@@ -144,6 +169,8 @@ private:
     MacroblockCopier _copier;
     MacroblockLayout _layout;
     bool _staged;
+    ElementLayout _plain;
+    std::uint64_t _plainHeaders = 0;  ///< of macroblocks that go without the codec; 0: none does
 };
 
 /// The macroblocks that `size` pixels from `first` on touch.
@@ -151,31 +178,30 @@ Span touched(std::uint32_t first, std::uint32_t size, unsigned log2Macroblock) {
     return {first >> log2Macroblock, ((first + size - 1) >> log2Macroblock) + 1};
 }
 
-/// Those among them of which no pixel inside the level is missed.
-Span covered(std::uint32_t first, std::uint32_t size, unsigned log2Macroblock,
-             std::uint32_t levelSize) {
-    const std::uint32_t last = first + size, round = (1u << log2Macroblock) - 1;
-    const std::uint32_t begin = (first + round) >> log2Macroblock;
-    const std::uint32_t end = (last == levelSize ? last + round : last) >> log2Macroblock;
-    return {begin, std::max(begin, end)};
+/// Those among them of which no pixel is missed.
+Span covered(std::uint32_t first, std::uint32_t size, unsigned log2Macroblock) {
+    const std::uint32_t begin = (first + (1u << log2Macroblock) - 1) >> log2Macroblock;
+    return {begin, std::max(begin, (first + size) >> log2Macroblock)};
 }
 
 void RegionWalk::copy(const Slice& slice) const {
     const Span columns = touched(_region.x, _region.width, _macroblock.log2Width);
     const Span rows = touched(_region.y, _region.height, _macroblock.log2Height);
-    const Span wholeColumns = covered(_region.x, _region.width, _macroblock.log2Width, _levelWidth);
-    const Span wholeRows = covered(_region.y, _region.height, _macroblock.log2Height, _levelHeight);
+    const Span wholeColumns = covered(_region.x, _region.width, _macroblock.log2Width);
+    const Span wholeRows = covered(_region.y, _region.height, _macroblock.log2Height);
 
-    const std::uint64_t whole = std::uint64_t{wholeColumns.size()} * wholeRows.size();
+    Span coded = wholeRows;
+    while (coded.size() && copyPlain(slice, wholeColumns, coded.begin)) ++coded.begin;
+    const std::uint64_t whole = std::uint64_t{wholeColumns.size()} * coded.size();
     if (_texture.macroblockQueue && whole >= kWorthSharing) {
         const std::uint32_t shares = divideUp(wholeColumns.size(), kShare);
-        shareOut(*_texture.macroblockQueue, shares * wholeRows.size(), [&](std::uint32_t i) {
+        shareOut(*_texture.macroblockQueue, shares * coded.size(), [&](std::uint32_t i) {
             const std::uint32_t begin = wholeColumns.begin + i % shares * kShare;
             const std::uint32_t end = std::min(begin + kShare, wholeColumns.end);
-            copyRow(slice, {begin, end}, wholeRows.begin + i / shares);
+            copyRow(slice, {begin, end}, coded.begin + i / shares);
         });
     } else {
-        for (std::uint32_t row = wholeRows.begin; row < wholeRows.end; ++row) {
+        for (std::uint32_t row = coded.begin; row < coded.end; ++row) {
             copyRow(slice, wholeColumns, row);
         }
     }
@@ -202,6 +228,29 @@ bool RegionWalk::hasLostSubblocks(const std::uint8_t* headers) const {
         }
     }
     return false;
+}
+
+/// Copies full macroblocks as if there were no compression; false if some need the codec.
+bool RegionWalk::copyPlain(const Slice& slice, Span columns, std::uint32_t row) const {
+    if (_plainHeaders == 0 || columns.size() == 0) return false;
+    const bool writes = _direction == CopyDirection::write;
+    const auto rowPlace = _layout.ofRow(row);
+    const auto headersOf = [&](std::uint32_t column) {
+        return slice.metadata + (rowPlace + _layout.ofColumn(column)).headers;
+    };
+    for (std::uint32_t column = columns.begin; !writes && column < columns.end; ++column) {
+        if (!isPlain(headersOf(column))) return false;
+    }
+    const std::uint32_t x = columns.begin << _macroblock.log2Width;
+    const std::uint32_t y = row << _macroblock.log2Height;
+    copyElements(
+        _plain, slice.data, {x, y, columns.size() << _macroblock.log2Width, _macroblock.height()},
+        slice.client + (y - _region.y) * _clientPitch + (x - _region.x) * _plain.elementBytes,
+        _clientPitch, _direction);
+    for (std::uint32_t column = columns.begin; writes && column < columns.end; ++column) {
+        std::memcpy(headersOf(column), &_plainHeaders, sizeof _plainHeaders);
+    }
+    return true;
 }
 
 void RegionWalk::copyRow(const Slice& slice, Span columns, std::uint32_t row) const {

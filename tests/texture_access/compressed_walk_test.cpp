@@ -232,6 +232,32 @@ TEST(CompressedRegions, ComeBackAsTheyWereWritten) {
     });
 }
 
+/// Those that are stored raw go without the codec. The GPU must find the same.
+TEST(CompressedRegions, AreWhatTheCodecReads) {
+    Random random;
+    for (const Format format : kFormatOf) {
+        for (const std::uint32_t samples : {1, 2, 4}) {
+            Level level(format, tiled, samples, 0, 64, 32);
+            if (!level.codec) continue;
+            const Bytes pixels = random.pixels(level.coding.format, 64 * 32 * samples, false);
+            level.write({.width = 64, .height = 32}, pixels);
+
+            Bytes decoded(pixels.size());
+            const std::size_t pitch = 64 * level.pixelBytes;
+            for (std::uint32_t row = 0; row < level.rows; ++row) {
+                for (std::uint32_t column = 0; column < level.columns; ++column) {
+                    const auto place = level.layout->at(column, row);
+                    const Macroblock one{
+                        &decoded[32 / level.rows * row * pitch + pitch / level.columns * column],
+                        &level.data[place.data], &level.metadata[place.headers]};
+                    level.codec->decompressMacroblocks({&one, 1}, pitch);
+                }
+            }
+            EXPECT_TRUE(decoded == pixels) << format.pixelFormat << ", " << samples << " samples";
+        }
+    }
+}
+
 /// A macroblock that was cleared takes another form when pixels are written to its middle. The
 /// others keep their colour all the time.
 TEST(CompressedRegions, AreNotSeenBetweenTwoForms) {
