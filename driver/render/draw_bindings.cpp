@@ -29,11 +29,11 @@ const SlotMask& Draws::StageTable::compressedTextures(const StageBindings& bindi
 }
 
 void Draws::setArgumentTable(ZarnFenworFamilyArgumentTable_tlqnext* table, std::uint64_t stages) {
-    if (stages & TLQRenderStagesVertex) _vertexTable.table = table, _vertexTable.generation = ~0ull;
-    if (stages & TLQRenderStagesFragment) {
-        _fragmentTable.table = table;
-        _fragmentTable.generation = ~0ull;
-    }
+    const auto bind = [&](StageTable& stage) {
+        if (std::exchange(stage.table, table) != table) stage.generation = ~0ull;
+    };
+    if (stages & TLQRenderStagesVertex) bind(_vertexTable);
+    if (stages & TLQRenderStagesFragment) bind(_fragmentTable);
     if (stages & TLQRenderStagesTile) _tileTable.table = table;
     const auto arguments = table ? table->arguments() : BoundArguments();
     if (stages & TLQRenderStagesObject) _pass.geometry().object.setArgumentTable(arguments);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "driver/compiler/render_pipeline.h"
+#include "driver/programs/argument_table_next.h"
 #include "driver/render/render_context.h"
 #include "driver/submission/command_buffer.h"
 #include "platform/gpu/walker.h"
@@ -102,6 +103,26 @@ draw 6: 6 x 2
 draw 1: 2 x 1
 7 5 3 2 2 draw 6: 3 x 1
 program 5 5 4 7 5 draw 6: 3 x 1
+end)");
+}
+
+/// Whoever sets the same one again changes nothing.
+TEST_F(Draws, SendWhatChangedInATable) {
+    const auto descriptor = platform::make<TLQ4ArgumentTableDescriptor>();
+    descriptor->maxBufferBindCount = 1;
+    const auto table = platform::cast<ZarnFenworFamilyArgumentTable_tlqnext>(
+        device->newArgumentTableWithDescriptor(descriptor.get()));
+    const auto shapes = pipeline({.buffers = {0}}, {.buffers = {0}});
+    context.state.setPipeline(shapes->impl());
+    for (std::uint32_t draw = 0; draw < 3; ++draw) {
+        if (draw == 2) table->setAddress(4096, 0);
+        context.draws.setArgumentTable(table.get(),
+                                       TLQRenderStagesVertex | TLQRenderStagesFragment);
+        context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    }
+    EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
+draw 6: 3 x 1
+program 5 draw 6: 3 x 1
 end)");
 }
 
