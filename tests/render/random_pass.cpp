@@ -248,7 +248,8 @@ Ref<TLQRenderPassDescriptor> RandomPass::describePass() {
 
 // ---- What it draws
 
-/// A few texels that are known. What a pass draws to is not to be read, but for its depth.
+/// A few texels that are known. What a pass draws to is not to be read, but for its depth in the
+/// classic API.
 Glance RandomPass::glanceAt(PassImage& image, const std::array<std::uint32_t, 4>& numbers) {
     if (image.format == stencilOfBoth) return {};  // programs see the depth
     const auto drawsTo = [&](const PassTarget& target) {
@@ -257,9 +258,9 @@ Glance RandomPass::glanceAt(PassImage& image, const std::array<std::uint32_t, 4>
     };
     const auto target = std::ranges::find_if(targets, drawsTo);
     const bool isDrawnTo = target != targets.end();
-    if (isDrawnTo && (target->index != depthIndex || target->image != &image || target->level)) {
-        return {};
-    }
+    const bool showsDepth = isDrawnTo && !_images.isNext && target->index == depthIndex &&
+                            target->image == &image && target->level == 0;
+    if (isDrawnTo && !showsDepth) return {};
     const auto layer = numbers[0] % (isDrawnTo ? layerCount : image.layers);
     const auto& picture = image.at(layer, 0);
     Glance glance{.x = std::uint32_t(numbers[1] % picture.width),
