@@ -16,6 +16,7 @@
 #include "driver/texture_access/macroblock_copy.h"
 #include "driver/texture_access/macroblock_layout.h"
 #include "platform/panesh/panesh.h"
+#include "platform/runtime/clock.h"
 #include "platform/runtime/work_queue.h"
 
 namespace Zarn {
@@ -24,9 +25,10 @@ namespace {
 using HalvaneCompressionGen2::Codec;
 using HalvaneCompressionGen2::Macroblock;
 
-/// Regions of so many whole macroblocks are shared out to several threads, in runs of `kShare`.
-constexpr std::uint64_t kWorthSharing = 1024;
+/// Whole macroblocks are shared out to several threads in runs of so many.
 constexpr std::uint32_t kShare = 32;
+/// Microseconds of work for each thread: with less, it would come when all is done.
+constexpr std::uint64_t kWorthSharing = 200;
 
 /// The codec takes so many macroblocks at a time, or a multiple of it, best.
 constexpr std::uint32_t kRun = 4;
@@ -47,8 +49,8 @@ struct Span {
 /// Numbered pieces of work, done by the thread that has them and by whoever comes to help.
 class SharedWork {
 public:
-    SharedWork(std::uint32_t count, std::function<void(std::uint32_t)> piece)
-        : _count(count), _piece(std::move(piece)) {}
+    SharedWork(std::uint32_t first, std::uint32_t end, std::function<void(std::uint32_t)> piece)
+        : _end(end), _piece(std::move(piece)), _next(first) {}
 
     /// Returns when everything is done. Helpers that come later find nothing left.
     void finish() {
@@ -71,12 +73,12 @@ public:
 
 private:
     void takePieces() {
-        for (std::uint32_t i; (i = _next.fetch_add(1)) < _count;) _piece(i);
+        for (std::uint32_t i; (i = _next.fetch_add(1)) < _end;) _piece(i);
     }
 
-    const std::uint32_t _count;
+    const std::uint32_t _end;
     const std::function<void(std::uint32_t)> _piece;
-    std::atomic<std::uint32_t> _next = 0;
+    std::atomic<std::uint32_t> _next;
     // No child ever sees these, so helpers need not wait for somebody who forks.
     std::mutex _mutex;
     std::condition_variable _helpersLeft;
@@ -84,12 +86,23 @@ private:
     bool _finished = false;
 };
 
-/// Calls `piece` for 0 to `count` - 1, on this thread and on those of the queue.
-void shareOut(platform::WorkQueue& queue, std::uint32_t count,
-              std::function<void(std::uint32_t)> piece) {
+/// Calls `piece` for 0 to `count` - 1. How long that takes depends on the format and the pixels, so
+/// this thread begins alone. Those of the queue help with what is left.
+template <class Piece>
+void shareOut(platform::WorkQueue& queue, std::uint32_t count, const Piece& piece) {
     static const unsigned processors = std::max(std::thread::hardware_concurrency(), 1u);
-    const auto work = std::make_shared<SharedWork>(count, std::move(piece));
-    for (unsigned i = 1; i < std::min(processors, count); ++i) {
+    const std::uint64_t start = platform::hostMicroseconds();
+    std::uint64_t spent = 0;
+    std::uint32_t done = 0;
+    while (done < count && spent < kWorthSharing) {
+        piece(done++);
+        spent = platform::hostMicroseconds() - start;
+    }
+    if (done == count) return;
+    const std::uint64_t left = count - done, time = spent * left / done;
+    const auto threads = std::min<std::uint64_t>({processors, left, time / kWorthSharing});
+    const auto work = std::make_shared<SharedWork>(done, count, piece);
+    for (unsigned i = 1; i < threads; ++i) {
         queue.async([work] { work->help(); });
     }
     work->finish();
@@ -190,19 +203,19 @@ void RegionWalk::copy(const Slice& slice) const {
     const Span wholeColumns = covered(_region.x, _region.width, _macroblock.log2Width);
     const Span wholeRows = covered(_region.y, _region.height, _macroblock.log2Height);
 
-    Span coded = wholeRows;
-    while (coded.size() && copyPlain(slice, wholeColumns, coded.begin)) ++coded.begin;
-    const std::uint64_t whole = std::uint64_t{wholeColumns.size()} * coded.size();
-    if (_texture.macroblockQueue && whole >= kWorthSharing) {
+    const auto copyWhole = [&](Span some, std::uint32_t row) {
+        if (!copyPlain(slice, some, row)) copyRow(slice, some, row);
+    };
+    if (_texture.macroblockQueue && wholeRows.size() > 1) {
         const std::uint32_t shares = divideUp(wholeColumns.size(), kShare);
-        shareOut(*_texture.macroblockQueue, shares * coded.size(), [&](std::uint32_t i) {
+        shareOut(*_texture.macroblockQueue, shares * wholeRows.size(), [&](std::uint32_t i) {
             const std::uint32_t begin = wholeColumns.begin + i % shares * kShare;
             const std::uint32_t end = std::min(begin + kShare, wholeColumns.end);
-            copyRow(slice, {begin, end}, coded.begin + i / shares);
+            copyWhole({begin, end}, wholeRows.begin + i / shares);
         });
     } else {
-        for (std::uint32_t row = coded.begin; row < coded.end; ++row) {
-            copyRow(slice, wholeColumns, row);
+        for (std::uint32_t row = wholeRows.begin; row < wholeRows.end; ++row) {
+            copyWhole(wholeColumns, row);
         }
     }
 

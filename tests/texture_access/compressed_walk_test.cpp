@@ -14,6 +14,7 @@
 #include "driver/texture_access/compressed_formats.h"
 #include "driver/texture_access/macroblock_layout.h"
 #include "platform/panesh/panesh.h"
+#include "platform/runtime/clock.h"
 #include "platform/runtime/work_queue.h"
 
 namespace Zarn {
@@ -449,6 +450,25 @@ TEST(CompressedRegions, KeepStoredFormsThatWouldNotFitAgain) {
     paste(image, 32, elsewhere, {1, 2}, 2);
     EXPECT_EQ(level.metadata[0], header);
     EXPECT_TRUE(level.readWhole() == image);
+}
+
+/// Other threads take longer to come than most regions to be copied.
+TEST(CompressedRegions, WithoutMuchWorkAreCopiedByOneThread) {
+    struct Queue final : platform::WorkQueue {
+        Queue() : WorkQueue("macroblocks", platform::Quality::normal) {}
+        void async(std::function<void()> work) override {
+            ++called;
+            work();
+        }
+        void sync(const std::function<void()>& work) override { work(); }
+        unsigned called = 0;
+    };
+    const auto queue = platform::make<Queue>();
+    const platform::ManualClock still;
+    Level level({70, 4}, tiled, 1, 0, 512, 512);
+    level.texture.macroblockQueue = queue.get();
+    level.readWhole();
+    EXPECT_EQ(queue->called, 0u);
 }
 
 TEST(CompressedRegionThreads, WritersOfNeighbouringRegionsKeepEachOthersPixels) {
