@@ -105,6 +105,9 @@ public:
                              std::uint32_t /*levelCount*/) {
         return false;
     }
+    /// Whether compressed levels move as memory between equal textures, which takes few launches.
+    /// Kernels copy their texels.
+    virtual bool movesCompressedLevels() const { return false; }
     /// For kernel traces.
     virtual void trace(EncoderEvent event) const = 0;
     /// For elements of which at least one is in a page.

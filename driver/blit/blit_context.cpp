@@ -447,6 +447,18 @@ bool haveEqualRoom(const Texture& to, const TexturePlace& written, const Texture
            metadataRange(to, written).length == metadataRange(from, read).length;
 }
 
+/// Whether levels have the same place and code in both textures.
+bool lieAlike(const BlitTexturePlace& destination, const BlitTexturePlace& source) {
+    const auto &to = destination.impl(), &from = source.impl();
+    const auto &a = to.params, &b = from.params;
+    return to.layout.order == ZarnHardwareTextureMemoryOrder::tiled &&
+           destination.layoutLevel() == source.layoutLevel() && a.width == b.width &&
+           a.height == b.height && a.sampleCount == b.sampleCount &&
+           a.pixelFormat == b.pixelFormat && to.storedFormat() == from.storedFormat() &&
+           to.compressedLevelCount() == from.compressedLevelCount() &&
+           a.compression == b.compression;
+}
+
 struct Move {
     std::uint64_t destination, source, size;
 
@@ -508,6 +520,7 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
     // Both may show the same memory. What would overwrite something still to be read moves as
     // memory, in an order that allows it.
     const auto read = memoryReadOf(pairs);
+    const bool movesCompressed = _commands.movesCompressedLevels() && lieAlike(destination, source);
     std::vector<Move> moves;
     pairs.each([&](BlitTexturePlace a, BlitTexturePlace b) {
         const auto depth = smaller(a.levelSize(), b.levelSize()).depth;
@@ -515,7 +528,8 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
             const auto aPlace = a.inLayout(i), bPlace = b.inLayout(i);
             const auto written = levelRange(to, aPlace), metadata = metadataRange(to, aPlace);
             const bool isApart = !read.overlaps(written) && !read.overlaps(metadata);
-            if (isApart || !haveEqualRoom(to, aPlace, from, bPlace)) {
+            const bool isCopied = isApart && !(movesCompressed && metadata.length != 0);
+            if (isCopied || !haveEqualRoom(to, aPlace, from, bPlace)) {
                 a.origin.z = b.origin.z = i;
                 auto size = smaller(a.levelSize(), b.levelSize());
                 size.depth = 1;

@@ -52,6 +52,7 @@ public:
     void blit(const Blit& blit) override;
     bool drawMipmaps(GantrelTellanResource& texture, const Texture& view,
                      std::uint32_t levelCount) override;
+    bool movesCompressedLevels() const override { return true; }
     void trace(EncoderEvent event) const override;
     void copyPackedElement(const BlitElement& destination, const BlitElement& source,
                            std::uint32_t elementBytes) override;

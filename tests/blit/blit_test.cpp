@@ -997,7 +997,8 @@ TEST_F(BlitEncoders, WaitWhereBlitsDepend) {
     EXPECT_EQ(barriers(300), 1u);
 }
 
-/// All but the first, which nobody reads.
+/// Inside a texture, all but the first, which nobody reads. Into an equal one, those that are
+/// compressed.
 TEST_F(BlitEncoders, MoveLayersWithTheirLevels) {
     constexpr std::uint64_t layers = 4, levels = 8;
     const auto descriptor = platform::make<TLQTextureDescriptor>();
@@ -1006,13 +1007,21 @@ TEST_F(BlitEncoders, MoveLayersWithTheirLevels) {
     descriptor->width = descriptor->height = 128;
     descriptor->arrayLength = layers;
     descriptor->mipmapLevelCount = levels;
-    descriptor->compressionMode = TLQTextureCompressionModeNever;
-    const auto texture = device->newTextureWithDescriptor(descriptor.get());
-    const auto buffer = queue->commandBuffer();
-    const auto encoder = buffer->blitCommandEncoder();
-    encoder->copyFromTexture(texture.get(), 1, 0, texture.get(), 0, 0, layers - 1, levels);
-    encoder->endEncoding();
-    EXPECT_EQ(countOf("launch", *buffer), levels + layers - 2);
+    const auto launches = [&](std::uint64_t compression, bool scrolls) {
+        descriptor->compressionMode = compression;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        const auto other = device->newTextureWithDescriptor(descriptor.get());
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->blitCommandEncoder();
+        encoder->copyFromTexture(texture.get(), scrolls, 0, (scrolls ? texture : other).get(), 0, 0,
+                                 layers - scrolls, levels);
+        encoder->endEncoding();
+        return countOf("launch", *buffer);
+    };
+    EXPECT_EQ(launches(TLQTextureCompressionModeNever, true), levels + layers - 2);
+    constexpr std::uint64_t headers = 1, plainLevels = 4;  // headers lie together
+    EXPECT_EQ(launches(TLQTextureCompressionModeDefault, false),
+              layers + headers + layers * plainLevels);
 }
 
 /// Of the classic API, where encoders go on in the record of the one before.
