@@ -29,6 +29,8 @@ using HalvaneCompressionGen2::Macroblock;
 constexpr std::uint32_t kShare = 32;
 /// Microseconds of work for each thread: with less, it would come when all is done.
 constexpr std::uint64_t kWorthSharing = 200;
+/// So many macroblocks take less than that. Nobody needs to look at the clock.
+constexpr std::uint64_t kFew = 128;
 
 /// The codec takes so many macroblocks at a time, or a multiple of it, best.
 constexpr std::uint32_t kRun = 4;
@@ -206,7 +208,8 @@ void RegionWalk::copy(const Slice& slice) const {
     const auto copyWhole = [&](Span some, std::uint32_t row) {
         if (!copyPlain(slice, some, row)) copyRow(slice, some, row);
     };
-    if (_texture.macroblockQueue && wholeRows.size() > 1) {
+    const std::uint64_t whole = std::uint64_t{wholeColumns.size()} * wholeRows.size();
+    if (_texture.macroblockQueue && whole > kFew) {
         const std::uint32_t shares = divideUp(wholeColumns.size(), kShare);
         shareOut(*_texture.macroblockQueue, shares * wholeRows.size(), [&](std::uint32_t i) {
             const std::uint32_t begin = wholeColumns.begin + i % shares * kShare;
