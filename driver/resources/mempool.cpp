@@ -164,6 +164,24 @@ void Mempool::reserve(const std::uint64_t* indices, std::uint64_t count) {
     _highWaterMark = std::uint32_t(sorted.back());
 }
 
+void Mempool::copy(std::uint32_t from, std::uint32_t to, std::uint32_t count) {
+    constexpr std::uint32_t most = 256;  // nobody waits long for the lock
+    for (std::uint32_t done = 0; done < count;) {
+        std::lock_guard lock(_shares.ofThread().lock);
+        for (const auto end = std::min(done + most, count); done < end; ++done) {
+            const auto next = from < to ? count - 1 - done : done;
+            for (unsigned array = 0; array < _layout.entryBytes.size(); ++array) {
+                auto *source = words(from + next, array), *target = words(to + next, array);
+                for (auto left = _layout.entryBytes[array]; left != 0; left -= sizeof *target) {
+                    std::atomic_ref(*target++).store(
+                        std::atomic_ref(*source++).load(std::memory_order_relaxed),
+                        std::memory_order_relaxed);
+                }
+            }
+        }
+    }
+}
+
 // ---- What the CPU keeps beside entries
 
 std::uint64_t Mempool::shadow(std::uint32_t index) const {

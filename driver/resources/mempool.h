@@ -104,6 +104,8 @@ public:
         }
         return entry;
     }
+    /// Copies entries of all arrays; both runs may share some.
+    void copy(std::uint32_t from, std::uint32_t to, std::uint32_t count);
     std::uint64_t shadow(std::uint32_t index) const;
     void setShadow(std::uint32_t index, std::uint64_t value);
     /// Unless there is another value by now: whoever named the index again has set its own.

@@ -1,5 +1,7 @@
 #include "driver/resources/textures/texture_view_pool.h"
 
+#include <algorithm>
+
 #include "driver/device/deferred_setup.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
@@ -16,11 +18,6 @@ struct Entry {
 
 void writeEntry(Zarn::Mempool& pool, std::uint32_t index, const Entry& entry) {
     pool.writeAll(index, entry.image, entry.pixelBackEnd, entry.extra);
-}
-
-Entry readEntry(const Zarn::Mempool& pool, std::uint32_t index) {
-    return {pool.read<Zarn::ImageState>(index, 0), pool.read<Zarn::PixelBackEndState>(index, 1),
-            pool.read<std::uint64_t>(index, 2)};
 }
 
 Zarn::Texture* implOf(GantrelTellanTexture* texture) {
@@ -53,7 +50,10 @@ bool ZarnFenworFamilyTextureViewPool::initWithDevice(ZarnFenworFamilyDevice* dev
     }
     _fenworDevice = device;
     _residencySlots.resize(count);
-    for (std::uint64_t i = 0; i < count; ++i) write(nullptr, i);
+    write(nullptr, 0);
+    for (std::uint32_t done = 1; done < count; done *= 2) {
+        pool.copy(_range.index(), _range.index() + done, std::min(done, _range.count() - done));
+    }
     return true;
 }
 
@@ -120,23 +120,17 @@ std::uint64_t ZarnFenworFamilyTextureViewPool::copyResourceViewsFromPool(
     const auto inside = [&](std::uint64_t start, std::uint64_t count) {
         return platform::isWithin(start, length, count);
     };
-    if (!source || !inside(location, source->_range.count()) ||
-        !inside(destinationIndex, _range.count())) {
+    if (!source || source->_range.pool() != _range.pool() ||
+        !inside(location, source->_range.count()) || !inside(destinationIndex, _range.count())) {
         return 0;
     }
+    _range.pool()->copy(source->_range.index() + std::uint32_t(location),
+                        _range.index() + std::uint32_t(destinationIndex), std::uint32_t(length));
     // The ranges may overlap.
-    std::vector<Entry> entries;
-    for (std::uint64_t i = 0; i < length; ++i) {
-        entries.push_back(readEntry(*source->_range.pool(),
-                                    source->_range.index() + std::uint32_t(location + i)));
-    }
     const std::vector<ResidencySlot> slots(
         source->_residencySlots.begin() + std::ptrdiff_t(location),
         source->_residencySlots.begin() + std::ptrdiff_t(location + length));
-    for (std::uint64_t i = 0; i < length; ++i) {
-        writeEntry(*_range.pool(), _range.index() + std::uint32_t(destinationIndex + i),
-                   entries[i]);
-        _residencySlots[destinationIndex + i] = slots[i];
-    }
+    std::copy(slots.begin(), slots.end(),
+              _residencySlots.begin() + std::ptrdiff_t(destinationIndex));
     return _range.index() + destinationIndex;
 }
