@@ -111,7 +111,7 @@ void GantrelTellan4CommandQueue::submitMappingCommandBuffer() {
 
 void GantrelTellan4CommandQueue::allocateMappingCommandBuffer() {
     _mappingCommandBuffer = _device->newCommandBuffer();
-    const auto allocator = _device->newCommandAllocator();
+    const auto allocator = _device->newDevicePoolAliasedCommandAllocator();
     allocator->setShelf(*_mappingMemory);
     _mappingCommandBuffer->beginCommandBufferWithAllocator(allocator.get());
 }
