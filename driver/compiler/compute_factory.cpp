@@ -50,7 +50,7 @@ Ref<ZarnFenworFamilyComputePipeline> newPipeline(
     const auto& linkage = request.stage.linkage;
     std::unique_ptr<ComputePipeline> implementation;
     if (linkage.isNeededBy(*variant)) {
-        implementation = ComputePipeline::link(*variant, linkage, error);
+        implementation = ComputePipeline::link(variant, linkage, error);
         if (implementation) error = threadLimitError(descriptor, *implementation);
         if (!implementation || !error.empty()) return nullptr;
     } else {

@@ -33,20 +33,20 @@ ComputePipeline::ComputePipeline(std::shared_ptr<const ComputeProgramVariant> pr
     _memory.add(linked);
 }
 
-std::unique_ptr<ComputePipeline> ComputePipeline::link(const ComputeProgramVariant& program,
-                                                       const ProgramLinkage& linkage,
-                                                       std::string& error) {
-    LinkedCode linked;
-    auto copy = linkProgram(program, linkage, linked, error);
-    if (!copy) return nullptr;
-    if (!linked.hasRoom(copy->stackLimit())) {
+std::unique_ptr<ComputePipeline> ComputePipeline::link(
+    const std::shared_ptr<const ComputeProgramVariant>& program, const ProgramLinkage& linkage,
+    std::string& error) {
+    LinkedCode code;
+    auto linked = linkProgram(program, linkage, code, error);
+    if (!linked) return nullptr;
+    if (!code.hasRoom(linked->stackLimit())) {
         error = "Compute pipeline exceeds available stack space";
         return nullptr;
     }
-    auto pipeline = std::make_unique<ComputePipeline>(std::move(copy), std::move(linked));
+    auto pipeline = std::make_unique<ComputePipeline>(std::move(linked), std::move(code));
     pipeline->linkage = linkage;
     pipeline->functions = {*pipeline->variant, linkage, pipeline->linked,
-                           &program.device.runtimeDevice};
+                           &program->device.runtimeDevice};
     return pipeline;
 }
 
@@ -56,7 +56,7 @@ std::unique_ptr<ComputePipeline> ComputePipeline::clone() const {
     wanted.isCopy = true;
     std::unique_ptr<ComputePipeline> copy;
     if (linkage.isNeededBy(*variant)) {
-        copy = link(*variant, wanted, error);
+        copy = link(variant, wanted, error);
     } else if (auto program = variant->clone()) {
         copy = std::make_unique<ComputePipeline>(std::move(program));
     }
@@ -72,7 +72,7 @@ std::unique_ptr<ComputePipeline> ComputePipeline::extend(
     const std::vector<Ref<_TLQFunction>>& binaryFunctions, std::string& error) const {
     auto wanted = linkage;
     if (!wanted.addBinaryFunctions(variant->device.runtimeDevice, binaryFunctions)) return nullptr;
-    auto extended = link(*variant, wanted, error);
+    auto extended = link(variant, wanted, error);
     if (!extended || !extended->functions.haveAll(binaryFunctions)) return nullptr;
     extended->comeFrom(*this);
     extended->functions.keep(functions, binaryFunctions);

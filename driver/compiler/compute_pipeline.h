@@ -24,10 +24,11 @@ public:
     explicit ComputePipeline(std::shared_ptr<const ComputeProgramVariant> variant);
     /// With what linking gave to the program, if it was linked.
     ComputePipeline(std::shared_ptr<const ComputeProgramVariant> variant, LinkedCode linked);
-    /// A copy of the program, linked. None when something is missing or too large; `error` then
-    /// says what.
-    static std::unique_ptr<ComputePipeline> link(const ComputeProgramVariant& program,
-                                                 const ProgramLinkage& linkage, std::string& error);
+    /// The program, or a copy of it, linked. None when something is missing or too large; `error`
+    /// then says what.
+    static std::unique_ptr<ComputePipeline> link(
+        const std::shared_ptr<const ComputeProgramVariant>& program, const ProgramLinkage& linkage,
+        std::string& error);
     /// The same with code of its own. It needs nothing of the original. None without memory.
     std::unique_ptr<ComputePipeline> clone() const;
     /// The same with more functions to call; tables of either are good for both. None when they

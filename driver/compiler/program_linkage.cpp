@@ -99,6 +99,10 @@ bool ProgramLinkage::isNeededBy(const UserProgramVariant& program) const {
            !program.linkInfo().externalReferences.empty();
 }
 
+bool ProgramLinkage::changes(const UserProgramVariant& program) const {
+    return isCopy || !relocations.empty() || !program.linkInfo().externalReferences.empty();
+}
+
 bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& linkage,
                       std::string& error) {
     if (!linkage.refusal.empty()) {
@@ -187,12 +191,15 @@ void LinkedCode::appendProgramAddressTables(const UserProgramVariant& program,
 
 // ---- Functions that are called through pointers
 
-void EarlierFunctions::add(std::shared_ptr<const UserProgramVariant> program,
+void EarlierFunctions::add(const std::shared_ptr<const UserProgramVariant>& program,
                            const ProgramLinkage& linkage, const LinkedCode& code) {
     const auto isFunction = [](const auto& library) { return bool(library.function); };
     if (linkage.functions.empty() && std::ranges::none_of(linkage.libraries, isFunction)) return;
-    _programs.push_back(std::move(program));
-    _libraries.insert(_libraries.end(), code.libraries.begin(), code.libraries.end());
+    const auto keep = [](auto& kept, const auto& piece) {
+        if (std::ranges::find(kept, piece) == kept.end()) kept.push_back(piece);
+    };
+    keep(_programs, program);
+    for (const auto& library : code.libraries) keep(_libraries, library);
 }
 
 void EarlierFunctions::enumResources(

@@ -57,11 +57,14 @@ struct ProgramLinkage {
 
     /// Whether the program has to be linked.
     bool isNeededBy(const UserProgramVariant& program) const;
+    /// Whether that writes into its code or data.
+    bool changes(const UserProgramVariant& program) const;
 };
 
 /// What linking gives to a program.
 struct LinkedCode {
-    /// Links the program, which nobody else may know yet. After a failure `error` says why.
+    /// Links the program; if that changes it, nobody else may know it yet. After a failure `error`
+    /// says why.
     bool load(const UserProgramVariant& program, const ProgramLinkage& linkage, std::string& error);
 
     std::uint64_t stackBytes() const { return state.totalSpillBufferBytes + state.tlsAllocSize; }
@@ -100,8 +103,8 @@ struct LinkedCode {
 class EarlierFunctions {
 public:
     /// Nothing for a program without such functions.
-    void add(std::shared_ptr<const UserProgramVariant> program, const ProgramLinkage& linkage,
-             const LinkedCode& code);
+    void add(const std::shared_ptr<const UserProgramVariant>& program,
+             const ProgramLinkage& linkage, const LinkedCode& code);
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const;
 
 private:
@@ -132,11 +135,18 @@ private:
     std::vector<GantrelTellanResource*> _pieces;
 };
 
-/// A copy of the program, linked. None when something is missing; `error` then says what.
+/// The program, linked: itself if it can stay as it is, so that pipelines share its code, else a
+/// copy. None when something is missing; `error` then says what.
 template <class Variant>
-std::shared_ptr<const Variant> linkProgram(const Variant& program, const ProgramLinkage& linkage,
-                                           LinkedCode& code, std::string& error) {
-    std::shared_ptr<Variant> copy = program.clone();
+std::shared_ptr<const Variant> linkProgram(const std::shared_ptr<const Variant>& program,
+                                           const ProgramLinkage& linkage, LinkedCode& code,
+                                           std::string& error) {
+    if (!linkage.changes(*program)) {
+        if (!code.load(*program, linkage, error)) return nullptr;
+        if (program->provides(code.state)) return program;
+        code = {};
+    }
+    std::shared_ptr<Variant> copy = program->clone();
     if (!code.load(*copy, linkage, error)) return nullptr;
     copy->updateWithRuntimeState(code.state);
     return copy;

@@ -27,7 +27,7 @@ bool PipelineStage<Variant>::link(ProgramLinkage wanted, const TLQHeld<GantrelTe
     linked = {};
     linked.state = variant->runtimeState(linkage.maxCallStackDepth);
     if (linkage.isNeededBy(*variant)) {
-        variant = linkProgram(*variant, linkage, linked, error);
+        variant = linkProgram(variant, linkage, linked, error);
         if (!variant) return false;
         if (!linked.hasRoom(variant->stackLimit())) {
             error = "Render pipeline exceeds available stack space";

@@ -40,7 +40,7 @@ struct PipelineStage {
     ProgramLinkage linkage = {};  ///< as it was linked
     EarlierFunctions earlier = {};
 
-    /// Links a copy of the program, if it has to be linked. False, and why, when that fails.
+    /// Links the program, or a copy of it, if it has to be linked. False, and why, when that fails.
     bool link(ProgramLinkage wanted, const TLQHeld<GantrelTellanDevice>& device,
               std::string& error);
     /// Takes a copy of the program, linked as it is. `handles` gets those of its functions, for

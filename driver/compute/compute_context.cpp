@@ -228,7 +228,7 @@ void ComputeContext::resumeComputePass() {
 // ---- State
 
 void ComputeContext::setPipeline(const ComputePipeline& pipeline) {
-    _programIsResident = _programIsResident && _pipeline->variant == pipeline.variant;
+    _programIsResident = _programIsResident && _pipeline == &pipeline;
     _pipeline = &pipeline;
     bindLinkTables(pipeline, bindings.driver);
     if (pipeline.variant->usesFastIntegerDivide()) bindDivisionTable();

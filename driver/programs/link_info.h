@@ -42,6 +42,9 @@ struct GlobalBindings {
     SlotMask textures = {};
     std::uint64_t samplers = 0, threadgroupBuffers = 0;
 
+    bool any() const {
+        return buffers != 0 || textures.any() || samplers != 0 || threadgroupBuffers != 0;
+    }
     GlobalBindings& operator|=(const GlobalBindings& other);
 };
 

@@ -122,6 +122,14 @@ DynamicLoader::RuntimeState UserProgramVariant::runtimeState(
     return state;
 }
 
+bool UserProgramVariant::provides(const DynamicLoader::RuntimeState& linked) const {
+    const auto& needs = loadState.needs();
+    return linked.maxTemporaryRegisterCount <= needs.temporaries &&
+           linked.totalSpillBufferBytes + linked.tlsAllocSize <= needs.spillBytes &&
+           linked.totalIPRBufferBytes <= needs.interfaceRegisters && !linked.hasSideEffects &&
+           !linked.hasTextureStores && !linked.globalBindingTableLayout.bindings.any();
+}
+
 void UserProgramVariant::require(const DynamicLoader::RuntimeState& linked) {
     const auto& bindings = linked.globalBindingTableLayout.bindings;
     arguments.bindGlobally(

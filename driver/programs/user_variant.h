@@ -1,5 +1,5 @@
-/// A program of an application. Pipelines link it with others: they take a copy of their own, which
-/// nobody else has seen yet, link that, and only then share it.
+/// A program of an application. Pipelines link it with others: if that changes it, they take a copy
+/// of their own, which nobody else has seen yet, link that, and only then share it.
 #pragma once
 
 #include <cstdint>
@@ -83,6 +83,8 @@ public:
     DynamicLoader::ModuleInfo moduleInfo() const;
     /// What the program needs by itself; the loader adds all that it calls.
     DynamicLoader::RuntimeState runtimeState(std::uint32_t maxCallStackDepth) const;
+    /// It needs nothing more when it is linked like this.
+    bool provides(const DynamicLoader::RuntimeState& linked) const;
     /// What linked functions can ask about the pipeline, as far as the program knows it.
     virtual DylibBuiltinState::MainBuiltinPsoState builtinState() const { return {}; }
     /// Data of linked modules lie before these in the memory of a thread.

@@ -160,6 +160,8 @@ TEST_F(DerivedPipelines, LinkFunctionsForTheirTargets) {
     EXPECT_EQ(functions(first), functions(second));
     EXPECT_NE(functions(first)[1], functions(other)[1]);
     EXPECT_EQ(functions(first)[0], 0u);
+    // The program is the same for all, and is there once.
+    EXPECT_EQ(first->impl().fragment.variant, other->impl().fragment.variant);
 
     // The same triangles as of a pipeline that knew its target.
     const auto known = make(describe(rgba8));

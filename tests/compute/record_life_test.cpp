@@ -52,6 +52,26 @@ TEST_F(RecordLife, EncodersWithoutWorkLeaveTheFirstPlaceToOthers) {
     EXPECT_EQ(std::memcmp(from->contents(), to->contents(), 64), 0);
 }
 
+/// Pipelines can share a program and still call other functions.
+TEST_F(RecordLife, PipelinesBringTheirFunctions) {
+    const auto library =
+        TLQLibrary::describe(device, {{.name = "sort", .type = TLQFunctionTypeVisible}});
+    const auto sort = library->newFunctionWithName("sort");
+    device->compileVisibleFunction(sort.get(), nullptr, nullptr);
+    const Ref<_TLQComputePipelineState> blur = kernel({.name = "blur"});
+    const auto more = blur->newComputePipelineStateWithAdditionalBinaryFunctions({sort});
+    ASSERT_TRUE(more);
+    const auto encoder = this->encoder();
+    for (const auto& pipeline : {blur, more}) {
+        encoder->setComputePipelineState(pipeline.get());
+        encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+    }
+    encoder->endEncoding();
+    const auto record = records().at(0);
+    platform::cast<ZarnFenworFamilyComputePipeline>(more)->enumResources(
+        [&](GantrelTellanResource& part) { EXPECT_TRUE(record.holds(part)); });
+}
+
 /// Programs can read slots in which there is nothing, whether something was there before or not.
 TEST_F(RecordLife, UnboundSlotsAreReadable) {
     std::vector<std::uint32_t> seen;
