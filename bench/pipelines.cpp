@@ -41,7 +41,7 @@ void classicPipeline(benchmark::State& state) {
 }
 BENCHMARK(classicPipeline);
 
-/// Names its functions instead of holding them, so they are compiled each time.
+/// Names its functions instead of holding them.
 void version4Pipeline(benchmark::State& state) {
     Shapes shapes;
     const auto compiled =

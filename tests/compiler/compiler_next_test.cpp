@@ -176,6 +176,20 @@ TEST_F(CompilersNext, MakePipelinesThatDraw) {
     EXPECT_EQ(blur->maxTotalThreadsPerThreadgroup(), 256u);
 }
 
+TEST_F(CompilersNext, CompileAFunctionOnceWhoeverNamesIt) {
+    std::size_t compiled = 0;
+    const CompilerHook hook([&](const CompileRequest&) -> Reply {
+        ++compiled;
+        return std::nullopt;
+    });
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(
+            compiler->newRenderPipelineStateWithDescriptor(describeShapes().get(), nullptr, &error))
+            << failure();
+    }
+    EXPECT_EQ(compiled, 2u);
+}
+
 TEST_F(CompilersNext, DescribeRenderPipelinesInTheClassicWay) {
     const auto shapes = describeShapes();
     shapes->alphaToCoverageState = 1;
