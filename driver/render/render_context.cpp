@@ -520,6 +520,8 @@ void RenderContext::memoryBarrier(std::uint64_t afterStages, std::uint64_t befor
 }
 
 void RenderContext::splitAtBarrier() {
+    // A record that goes on waits for those before it. The first one may have cleared something.
+    if (_continues && !open.hasDrawn) return;
     // Without a draw before it, there is nothing to wait for.
     if (restartRenderPass(splitByBarrier) || !open.hasDrawn) return;
     common.commandBuffer.owner->fail("memoryBarrier", "The render pass cannot be split");

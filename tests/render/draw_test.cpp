@@ -170,6 +170,7 @@ TEST_F(Draws, GoOnInAnotherRecord) {
     context.memoryBarrier(TLQRenderStagesVertex, TLQRenderStagesFragment);
     context.memoryBarrier(TLQRenderStagesVertex, TLQRenderStagesVertex);
     context.memoryBarrier(TLQRenderStagesFragment, TLQRenderStagesVertex);
+    context.memoryBarrier(TLQRenderStagesFragment, TLQRenderStagesFragment);  // has waited already
     context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     EXPECT_EQ(reasons, std::vector{RenderContext::splitByBarrier});
     EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
