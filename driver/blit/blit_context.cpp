@@ -229,6 +229,15 @@ BlitFormatAliasType aliasForCopy(const BlitTexturePlace& destination,
     return std::max(aliasOf(destination, least), aliasOf(source, least));
 }
 
+/// All numbers of 32 bits are, whatever they are shown as.
+bool areStoredAlike(const BlitFormat& a, const BlitFormat& b) {
+    const auto isNumber = [](const BlitFormat& format) {
+        return format.pixelFormat == TLQPixelFormatR32UI ||
+               format.pixelFormat == TLQPixelFormatR32F;
+    };
+    return a.pixelFormat == b.pixelFormat || (isNumber(a) && isNumber(b));
+}
+
 /// Textures with depth and stencil have the stencil in their second plane, those that show the
 /// stencil alone in their only one.
 struct Planes {
@@ -348,7 +357,7 @@ void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTextu
     const auto alias = aliasForCopy(destination, source);
     const auto toFormat = formatOf(destination, alias), fromFormat = formatOf(source, alias);
     const bool needBoth = destination.needsItsChannels() && source.needsItsChannels();
-    if (needBoth && toFormat.pixelFormat != fromFormat.pixelFormat) {
+    if (needBoth && !areStoredAlike(toFormat, fromFormat)) {
         return copyThroughMemory(destination, source, size);
     }
     // Video in rows takes texels of any format, and has none of its own.

@@ -997,6 +997,21 @@ TEST_F(BlitEncoders, WaitWhereBlitsDepend) {
     EXPECT_EQ(barriers(300), 1u);
 }
 
+TEST_F(BlitEncoders, CopyFormatsThatAreStoredAlikeAtOnce) {
+    const auto texture = [&](std::uint64_t format) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = format;
+        descriptor->width = descriptor->height = 256;
+        return device->newTextureWithDescriptor(descriptor.get());
+    };
+    const auto from = texture(TLQPixelFormatDepth32), to = texture(TLQPixelFormatR32UI);
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->blitCommandEncoder();
+    encoder->copyFromTexture(from.get(), 0, 0, {}, {256, 256, 1}, to.get(), 0, 0, {});
+    encoder->endEncoding();
+    EXPECT_EQ(countOf("launch", *buffer), 1u);
+}
+
 /// Inside a texture, all but the first, which nobody reads. Into an equal one, those that are
 /// compressed.
 TEST_F(BlitEncoders, MoveLayersWithTheirLevels) {
