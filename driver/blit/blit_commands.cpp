@@ -40,6 +40,13 @@ GPUVirtualAddressRange BlitCommands::trackedRange(const BlitMemory& memory,
     return {memory.address, size};
 }
 
+void BlitCommands::orderBuffers(const BlitMemory& destination, std::uint64_t size,
+                                const BlitMemory& source, std::uint64_t sourceSize) {
+    const BlitUtil::ResourceOverlappingTracker::Access access{trackedRange(source, sourceSize),
+                                                              trackedRange(destination, size)};
+    if (_tracker.checkDependentBlits({&access, 1})) barrier();
+}
+
 BlitMemory BlitCommands::bounceBuffer() {
     if (!_bounceBuffer.resource) _bounceBuffer = allocateBounceBuffer();
     return _bounceBuffer;
@@ -81,10 +88,7 @@ void BlitCommands::run(const BufferBlit& blit, std::uint32_t elementBytes) {
     makeRoom();
     use(blit.source, resourceUsageRead);
     use(blit.destination, resourceUsageReadWrite);
-    const BlitUtil::ResourceOverlappingTracker::Access access{
-        trackedRange(blit.source, blit.patternBytes ? 0 : blit.size),
-        trackedRange(blit.destination, blit.size)};
-    if (_tracker.checkDependentBlits({&access, 1})) barrier();
+    orderBuffers(blit.destination, blit.size, blit.source, blit.patternBytes ? 0 : blit.size);
 
     // Elements as far as the destination is aligned to them, single bytes in front and behind.
     // Both are powers of two.
@@ -136,20 +140,19 @@ void BlitCommands::copyPackedElement(const BlitElement& destination, const BlitE
 }
 
 void BlitCommands::clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
-                                    const BlitMemory& data, const BlitMemory& metadata) {
+                                    GantrelTellanResource& texture, const CompressedImage& image) {
     const TracedBlit traced(*this);
     makeRoom();
-    use(data, resourceUsageReadWrite);
-    use(metadata, resourceUsageReadWrite);
-    // Which addresses the programs write follows from the compression.
-    waitForAll();
+    use(texture, resourceUsageReadWrite);
+    const BlitUtil::ResourceOverlappingTracker::Access accesses[] = {{{}, image.data},
+                                                                     {{}, image.metadata}};
+    if (_tracker.checkDependentBlits(accesses)) barrier();
     const auto arguments =
         copyOf({reinterpret_cast<const std::uint8_t*>(&clear.arguments), sizeof clear.arguments});
-    launch(FastClearWord{}.set<FastClearWord::Metadata>(), arguments, metadata,
-           {area.columns * clear.headersPerBlock, area.rows, 1});
-    launch(FastClearWord{}.set<FastClearWord::TexelSize>(clear.texelSize), arguments, data,
-           {area.columns * clear.threadsPerBlock, area.rows, 1});
-    barrier();
+    launch(FastClearWord{}.set<FastClearWord::Metadata>(), arguments,
+           {&texture, image.metadata.start}, {area.columns * clear.headersPerBlock, area.rows, 1});
+    launch(FastClearWord{}.set<FastClearWord::TexelSize>(clear.texelSize), arguments,
+           {&texture, image.data.start}, {area.columns * clear.threadsPerBlock, area.rows, 1});
 }
 
 }  // namespace Zarn

@@ -80,6 +80,11 @@ struct BufferBlit {
     }
 };
 
+/// Where the macroblocks of an image lie.
+struct CompressedImage {
+    GPUVirtualAddressRange data, metadata;
+};
+
 /// A single element, which is all that the smallest levels of block-compressed textures have.
 struct BlitElement {
     BlitMemory memory;
@@ -113,9 +118,9 @@ public:
     /// For elements of which at least one is in a page.
     virtual void copyPackedElement(const BlitElement& destination, const BlitElement& source,
                                    std::uint32_t elementBytes);
-    /// Clears whole macroblocks. `data` and `metadata`: of the level's slice.
+    /// Clears whole macroblocks of an image of the texture.
     void clearMacroblocks(const FastClear& clear, const MacroblockArea& area,
-                          const BlitMemory& data, const BlitMemory& metadata);
+                          GantrelTellanResource& texture, const CompressedImage& image);
 
     /// Copies or resets commands of indirect command buffers. Only copies have a source.
     virtual void blitICBCommon(const BlitMemory& commands, const BlitMemory& source,
@@ -157,6 +162,10 @@ protected:
                         std::uint32_t elementBytes) = 0;
     virtual void launch(FastClearWord program, const BlitMemory& arguments,
                         const BlitMemory& memory, const ComputeSize& grid) = 0;
+
+    /// Waits for those before it that touch the same memory.
+    void orderBuffers(const BlitMemory& destination, std::uint64_t size, const BlitMemory& source,
+                      std::uint64_t sourceSize);
 
     BlitUtil::ResourceOverlappingTracker _tracker;
 

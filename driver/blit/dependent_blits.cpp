@@ -34,13 +34,16 @@ void ResourceOverlappingTracker::clear() {
     _writes.clear();
 }
 
-/// False when the blit cannot run beside those before it. One that overlaps itself cannot either.
+/// False when the blit cannot run beside those before it. What it reads it may overwrite itself.
 bool ResourceOverlappingTracker::add(const Access& access) {
     constexpr std::size_t most = 96;  // of ranges that are worth comparing
-    if (_writes.overlaps(access.write) || _reads.overlaps(access.write)) return false;
+    if (_writes.overlaps(access.write) || _reads.overlaps(access.write) ||
+        _writes.overlaps(access.read)) {
+        return false;
+    }
     _writes.add(access.write);
     _reads.add(access.read);
-    return !_writes.overlaps(access.read) && _writes.size() <= most && _reads.size() <= most;
+    return _writes.size() <= most && _reads.size() <= most;
 }
 
 bool ResourceOverlappingTracker::checkDependentBlits(std::span<const Access> blit) {

@@ -37,9 +37,10 @@ struct Side {
     TensorCopyArguments::Dimensions origin{}, stride{}, counts{};
     std::uint32_t rank;
     std::uint64_t elements = 1, units = 1;
+    GPUVirtualAddressRange range;
 
     Side(const TensorPlace& place, const Unit& unit)
-        : rank(std::uint32_t(place.slice.dimensions.rank())) {
+        : rank(std::uint32_t(place.slice.dimensions.rank())), range{0, unit.bytes} {
         const auto& [tensor, slice] = place;
         const auto bits = tensor.element().bits;
         // In dimensions that only its origin has, the slice has one element.
@@ -48,11 +49,14 @@ struct Side {
         for (std::uint32_t d = 0; d < rank; ++d) {
             const auto extent = d < given ? slice.dimensions[d] : 1;
             elements *= extent;
-            units *= d == 0 ? divideUp(extent, unit.elements) : extent;
+            const auto unitsAcross = d == 0 ? divideUp(extent, unit.elements) : extent;
+            units *= unitsAcross;
             counts[d] = units;
             const bool sharesBytes = d == 0 && unit.elements > 1;
             origin[d] = sharesBytes ? slice.origin[d] / unit.elements : slice.origin[d];
             stride[d] = sharesBytes ? unit.bytes : tensor.strideOfDimension(d) * bits / 8;
+            range.start += origin[d] * stride[d];
+            range.length += (unitsAcross - 1) * stride[d];
         }
         if (rank != 0) return;
         rank = 1;
@@ -80,7 +84,9 @@ std::optional<TensorCopy> planTensorCopy(const TensorPlace& destination,
     if (to.elements != from.elements) return std::nullopt;
     return TensorCopy{{from.origin, to.origin, from.stride, to.stride, from.counts, to.counts,
                        unit->bytes, std::max(from.rank, to.rank), from.rank, to.rank},
-                      from.units};
+                      from.units,
+                      to.range,
+                      from.range};
 }
 
 }  // namespace Zarn

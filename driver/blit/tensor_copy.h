@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "driver/common/address_set.h"
 #include "driver/hardware/tensor_copy_arguments.h"
 #include "driver/resources/tensor.h"
 
@@ -12,6 +13,7 @@ namespace Zarn {
 struct TensorCopy {
     TensorCopyArguments arguments;
     std::uint64_t threads;
+    GPUVirtualAddressRange destination, source;  ///< of the slices, from the tensors' addresses on
 };
 
 struct TensorPlace {

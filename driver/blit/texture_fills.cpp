@@ -107,10 +107,9 @@ void BlitContext::fillTexture(const BlitTexturePlace& destination, TLQSize size,
     const auto level = destination.layoutLevel();
     const auto clear = setupFastClearArguments(texture, level, 0, fill.cleared, whole);
     for (std::uint64_t i = 0; i < size.depth; ++i) {
-        const auto depthSlice = std::uint32_t(destination.origin.z + i);
-        const auto headers = metadataRange(texture, destination.inLayout(depthSlice));
-        _commands.clearMacroblocks(clear, fill.cleared, destination.memory(i),
-                                   {&destination.texture, headers.start});
+        const auto image = destination.inLayout(std::uint32_t(destination.origin.z + i));
+        _commands.clearMacroblocks(clear, fill.cleared, destination.texture,
+                                   {levelRange(texture, image), metadataRange(texture, image)});
     }
 }
 

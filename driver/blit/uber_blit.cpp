@@ -207,16 +207,16 @@ void QSLBlitDispatchContext::launch(FastClearWord program, const BlitMemory& arg
 void QSLBlitDispatchContext::copyTensor(const BlitMemory& destination, const BlitMemory& source,
                                         const TensorCopy& copy) {
     makeRoom();
-    waitForAll();
     use(*source.resource, resourceUsageRead);
     use(*destination.resource, resourceUsageReadWrite);
+    orderBuffers(destination + copy.destination.start, copy.destination.length,
+                 source + copy.source.start, copy.source.length);
     _buffers[Slots::sourceBuffer] = source.address;
     _buffers[Slots::destinationBuffer] = destination.address;
     bindRecord(Slots::bufferRecord, copy.arguments);
     const auto& kernel = _context.common.device.driverPipelines->tensorBlit(0);
     const auto threads = std::uint32_t(copy.threads);
     launch(kernel, {threads, 1, 1}, {std::min(threads, kernel.variant->maximumThreads), 1, 1});
-    barrier();
 }
 
 // ---- Indirect command buffers

@@ -997,6 +997,24 @@ TEST_F(BlitEncoders, WaitWhereBlitsDepend) {
     EXPECT_EQ(barriers(300), 1u);
 }
 
+TEST_F(BlitEncoders, WaitWhereSlicesOfTensorsMeet) {
+    const auto descriptor = platform::make<TLQTensorDescriptor>();
+    descriptor->dimensions = {16, 4};
+    const auto tensor = device->newTensorWithDescriptor(descriptor.get());
+    const auto barriers = [&](std::uint64_t secondRow) {
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->blitCommandEncoder();
+        for (const auto row : {std::uint64_t(1), secondRow}) {
+            encoder->copyFromTensor(tensor.get(), {{0, 0}, {16, 1}}, tensor.get(),
+                                    {{0, row}, {16, 1}});
+        }
+        encoder->endEncoding();
+        return countOf("Synchronise", *buffer);
+    };
+    EXPECT_EQ(barriers(2), 0u);
+    EXPECT_EQ(barriers(1), 1u);
+}
+
 TEST_F(BlitEncoders, CopyFormatsThatAreStoredAlikeAtOnce) {
     const auto texture = [&](std::uint64_t format) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
@@ -1138,6 +1156,10 @@ TEST_F(BlitEncoders, WaitForTheTexelsThatTheyRead) {
               }),
               0u);
     EXPECT_EQ(barriers([&](auto& encoder) { encoder.generateMipmapsForTexture(volume.get()); }),
+              0u);
+    EXPECT_EQ(barriers([&](auto& encoder) {
+                  encoder.fillTexture(volume.get(), 0, 0, {{}, {16, 16, 8}}, "", 1);
+              }),
               0u);
     EXPECT_EQ(barriers([&](auto& encoder) {
                   upload(encoder, 7);
@@ -1514,6 +1536,7 @@ TEST(DependentBlits, WaitOnlyForWhatTheyShare) {
         {"writes what was read", {{0, 10}, {100, 10}}, {{300, 1}, {9, 10}}, true},
         {"writes the same", {{0, 10}, {100, 10}}, {{300, 1}, {95, 10}}, true},
         {"writes nothing", {{0, 10}, {100, 10}}, {{}, {}}, false},
+        {"each rewrites its own", {{0, 10}, {0, 10}}, {{20, 10}, {20, 10}}, false},
     };
     for (const auto& [name, first, second, waits] : cases) {
         Tracker tracker;
