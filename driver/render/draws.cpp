@@ -84,9 +84,11 @@ bool Draws::readsParameters() const {
 
 void Draws::bindParameters(std::uint32_t first, std::uint32_t baseInstance) {
     if (!readsParameters()) return;
-    const std::uint32_t record[] = {first, baseInstance};
+    const std::array record{first, baseInstance};
+    if (_pass.open.drawParameters == record) return;
+    _pass.open.drawParameters = record;
     const auto room = _common.buffers.allocate(poolRecords, sizeof record, alignof(std::uint32_t));
-    std::memcpy(room.cpu, record, sizeof record);
+    std::memcpy(room.cpu, record.data(), sizeof record);
     auto* const resource = _common.resourceOf(poolRecords);
     _pass.vertex.setAddress(RenderSlot::firstVertex, room.gpu, resource);
     _pass.vertex.setAddress(RenderSlot::baseInstance, room.gpu + sizeof first, resource);
@@ -96,6 +98,7 @@ void Draws::bindParameters(std::uint32_t first, std::uint32_t baseInstance) {
 /// The last two of the numbers: where vertices begin, and where instances do.
 void Draws::bindParameters(const DrawInMemory& numbers, bool indexed) {
     if (!readsParameters()) return;
+    _pass.open.drawParameters.reset();
     const auto first = numbers.address + (indexed ? 12 : 8);
     _pass.vertex.setAddress(RenderSlot::firstVertex, first, numbers.resource);
     _pass.vertex.setAddress(RenderSlot::baseInstance, first + 4, numbers.resource);

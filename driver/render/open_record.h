@@ -48,6 +48,8 @@ struct OpenRecord : RecordNeeds {
     /// All of them, for a pass that several contexts share: its tables may become one.
     std::vector<TableIndexWords*> sentTableIndices{};
     std::optional<StatelessPipelineMetadata> statelessMetadata{};
+    /// Where vertices and instances begin, as programs know it; none when only memory says so.
+    std::optional<std::array<std::uint32_t, 2>> drawParameters{};
     const VertexProgramVariant* patchProgram = nullptr;  ///< for which the tessellator was set
     TessellatorUpdate tessellator{};
 

@@ -149,11 +149,14 @@ TEST_F(Draws, FindTheirNumbers) {
     const auto buffer = device->newBufferWithLength(64, 0);
     const IndexBuffer indices{{buffer->gpuAddress() + 8, 56}, TLQIndexTypeUInt16, buffer.get()};
     context.draws.drawIndexedPrimitives(TLQPrimitiveTypeTriangleStrip, indices, 5, 1, -2, 7);
+    context.draws.drawIndexedPrimitives(TLQPrimitiveTypeTriangleStrip, indices, 5, 1, -2, 7);
     context.draws.drawPrimitives(TLQPrimitiveTypePoint, {buffer->gpuAddress(), buffer.get()});
     context.draws.drawIndexedPrimitives(TLQPrimitiveTypeTriangle, indices,
                                         {buffer->gpuAddress(), buffer.get()});
     EXPECT_EQ(context.vertex.address(RenderSlot::firstVertex), buffer->gpuAddress() + 12);
     EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 StateUpdate{RestartIndex 1}
+DrawWord{Primitive 9, Restart 1, IndexCode 1, Bounded 1, Indexed 1, Direct 7} 5 x 1
+StateUpdate{RestartIndex 1}
 DrawWord{Primitive 9, Restart 1, IndexCode 1, Bounded 1, Indexed 1, Direct 7} 5 x 1
 program 5 7 5 3 2 DrawWord{IndexCode 2, Indirect 1} arguments
 program 5 7 5 3 2 StateUpdate{RestartIndex 1}
