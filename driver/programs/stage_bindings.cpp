@@ -1,6 +1,7 @@
 #include "driver/programs/stage_bindings.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "driver/common/bits.h"
 #include "driver/resources/sampler_state.h"
@@ -100,7 +101,10 @@ void StageBindings::setBufferOffset(std::uint32_t slot, std::uint64_t offset,
                                     std::uint32_t attributeStride) {
     const auto& buffer = _buffers[slot];
     if (!buffer.resource) return;  // nothing that the offset could count from
-    publish(slot, offset, attributeStride, boundsLength(buffer.length, offset));
+    // Many bind everything again for each draw, which then need not send its program anew.
+    const bool isKnown = addressAt(slot) == buffer.address + offset && slot < firstDriverSlot &&
+                         user.attributeStrides[slot] == attributeStride;
+    if (!isKnown) publish(slot, offset, attributeStride, boundsLength(buffer.length, offset));
 }
 
 void StageBindings::setAddress(std::uint32_t slot, std::uint64_t address,
@@ -143,6 +147,8 @@ std::uint64_t& StageBindings::addressAt(std::uint32_t slot) {
 // ---- Textures and samplers
 
 void StageBindings::setTexture(std::uint32_t slot, ZarnFenworFamilyTexture* texture) {
+    // What the open record uses lives as long.
+    if (texture && _textures[slot] == texture && !_textureReports.missing.has(slot)) return;
     _textures[slot] = texture;
     _textureReports.missing.add(slot);
     changes.textures.add(slot);
@@ -164,21 +170,30 @@ void StageBindings::setTexture(std::uint32_t slot, ZarnFenworFamilyTexture* text
         describeTexture(texture->uniqueIdentifier(), impl.imageState(), impl.pixelBackEndState());
 }
 
+namespace {
+
+/// False when the slot has the same sampler already.
+bool replaceSampler(SamplerRecord& record, ZarnFenworFamilySampler* sampler,
+                    SamplerStateFields state) {
+    SamplerRecord wanted{};
+    if (sampler) wanted = {sampler->uniqueIdentifier(), state.raw(), sampler->impl().borderColor};
+    if (std::memcmp(&record, &wanted, sizeof record) == 0) return false;
+    record = wanted;
+    return true;
+}
+
+}  // namespace
+
 void StageBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sampler) {
-    changes.samplers.add(slot);
-    auto& record = user.samplers[slot];
-    record = {};
-    if (!sampler) return;
-    record.identifier = sampler->uniqueIdentifier();
-    record.state = sampler->impl().word().raw();
-    record.borderColor = sampler->impl().borderColor;
+    const auto state = sampler ? sampler->impl().word() : SamplerStateFields();
+    if (replaceSampler(user.samplers[slot], sampler, state)) changes.samplers.add(slot);
 }
 
 void StageBindings::setSampler(std::uint32_t slot, ZarnFenworFamilySampler* sampler,
                                float lodMinClamp, float lodMaxClamp) {
-    setSampler(slot, sampler);
-    if (!sampler) return;
-    user.samplers[slot].state = sampler->impl().word().clampLevels(lodMinClamp, lodMaxClamp).raw();
+    const auto state = sampler ? sampler->impl().word().clampLevels(lodMinClamp, lodMaxClamp)
+                               : SamplerStateFields();
+    if (replaceSampler(user.samplers[slot], sampler, state)) changes.samplers.add(slot);
 }
 
 // ---- Residency

@@ -275,6 +275,35 @@ TEST_F(RenderEncoders, KeepWhatIsBoundWhereCommandBuffersDoNot) {
     EXPECT_TRUE(watched.expired());
 }
 
+/// Programs are sent anew for what has changed.
+TEST_F(RenderEncoders, ChangeNothingByBindingTheSame) {
+    const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+    descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+    descriptor->fragmentFunction =
+        function({.name = "look", .buffers = {0}, .textures = {0}, .samplers = {0}},
+                 TLQFunctionTypeFragment);
+    const auto image = platform::make<TLQTextureDescriptor>();
+    image->pixelFormat = TLQPixelFormatRGBA8;
+    image->width = image->height = 16;
+    const auto texture = device->newTextureWithDescriptor(image.get());
+    const auto sampler =
+        device->newSamplerStateWithDescriptor(platform::make<TLQSamplerDescriptor>().get());
+    const auto encoder = this->encoder();
+    const auto bind = [&](std::uint64_t offset) {
+        encoder->setFragmentBuffer(data.get(), offset, 0);
+        encoder->setFragmentTexture(texture.get(), 0);
+        encoder->setFragmentSamplerState(sampler.get(), 0);
+        return encoder->impl().fragment.changes.any();
+    };
+    const auto shapes = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
+    encoder->setRenderPipelineState(shapes.get());
+    EXPECT_TRUE(bind(0));
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    EXPECT_FALSE(bind(0));
+    EXPECT_TRUE(bind(256));
+    encoder->endEncoding();
+}
+
 /// Whoever shares caches with the pass hears of its targets from each of its records.
 TEST_F(RenderEncoders, EveryRecordNamesTheTargetsAsWritten) {
     const auto encoder = this->encoder();
