@@ -338,13 +338,11 @@ void RenderState::faceTriangles() {
 }
 
 void RenderState::setCullMode(std::uint64_t mode) {
-    _cullMode = mode;
-    faceTriangles();
+    if (mode != std::exchange(_cullMode, mode)) faceTriangles();
 }
 
 void RenderState::setFrontFacingWinding(std::uint64_t winding) {
-    _winding = winding;
-    if (hasTriangles()) faceTriangles();
+    if (winding != std::exchange(_winding, winding) && hasTriangles()) faceTriangles();
 }
 
 void RenderState::setDepthClipMode(std::uint64_t mode) {
@@ -430,7 +428,17 @@ void RenderState::setDepthBias(float bias, float slopeScale, float clamp) {
     use(_context, TelemetryFeature::DepthBias);
 }
 
+namespace {
+
+/// Many set everything for each draw: only what is new has to be sent again.
+bool areSame(const DrawRasterWords& a, const DrawRasterWords& b) {
+    return std::memcmp(&a, &b, sizeof a) == 0;
+}
+
+}  // namespace
+
 void RenderState::setDepthStencilState(const ZarnFenworFamilyDepthStencilState* state) {
+    const auto before = _raster;
     const DrawRasterWords untested;
     DepthWord depth;
     depth.set<DepthWord::WriteDisabled>().set<DepthWord::Compare>(
@@ -455,14 +463,15 @@ void RenderState::setDepthStencilState(const ZarnFenworFamilyDepthStencilState* 
             .set<Operations::StoreStencil>(state->writesStencil() != 0);
         _operations = Operations::fromRaw(_operations.raw() | _boundOperations.raw());
     }
-    mark(DrawGroup::raster);
+    if (!areSame(before, _raster)) mark(DrawGroup::raster);
 }
 
 void RenderState::setStencilReferenceValues(std::uint32_t front, std::uint32_t back) {
     constexpr std::uint32_t largest = 255;
+    const auto before = _raster;
     _raster.front.set<FaceControl::StencilReference>(std::min(front, largest));
     _raster.back.set<FaceControl::StencilReference>(std::min(back, largest));
-    mark(DrawGroup::raster);
+    if (!areSame(before, _raster)) mark(DrawGroup::raster);
 }
 
 void RenderState::setBlendColor(const std::array<float, 4>& color) {

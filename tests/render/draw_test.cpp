@@ -126,6 +126,23 @@ program 5 draw 6: 3 x 1
 end)");
 }
 
+TEST_F(Draws, SendStateAgainWhenItIsNew) {
+    const auto shapes = pipeline();
+    auto& state = context.state;
+    state.setPipeline(shapes->impl());
+    for (const std::uint32_t reference : {1, 1, 2}) {
+        state.setCullMode(1);
+        state.setFrontFacingWinding(1);
+        state.setDepthStencilState(nullptr);
+        state.setStencilReferenceValues(reference, reference);
+        context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    }
+    EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
+draw 6: 3 x 1
+7 5 draw 6: 3 x 1
+end)");
+}
+
 TEST_F(Draws, ClipByTilesOrByScissors) {
     const auto shapes = pipeline();
     auto& state = context.state;
