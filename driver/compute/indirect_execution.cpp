@@ -1,6 +1,5 @@
 #include "driver/compute/indirect_execution.h"
 
-#include <algorithm>
 #include <cstring>
 #include <optional>
 

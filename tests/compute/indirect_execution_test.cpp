@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 #include <random>
 #include <span>
 #include <sstream>
@@ -104,6 +105,40 @@ TEST_F(IndirectExecution, PassesCallCommandsOnceTheyArePrepared) {
               "link 1/1 barrier link 3/3 some 1/1 prepared link "
               "commands behind call nothing nothing nothing return commands behind "
               "call call return commands behind call nothing nothing nothing nothing return end ");
+}
+
+/// Nobody but the driver keeps those apart that share commands.
+TEST_F(IndirectExecution, RangesMayRunSideBySide) {
+    constexpr std::uint32_t count = 12,
+                            numbers[count] = {1, 2, 3, 5, 7, 11, 13, 17, 19, 23, 29, 31};
+    const auto sum = device->newBufferWithLength(4, 0),
+               added = device->newBufferWithBytes(numbers, sizeof numbers, 0);
+    const auto add = pipeline(
+        "add", [](std::uint32_t* data, std::uint32_t value, std::uint64_t) { *data += value; });
+    const auto commands = this->commands(count, false, false);
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const auto command = commands->indirectComputeCommandAtIndex(i);
+        command->setComputePipelineState(add.get());
+        command->setKernelBuffer(sum.get(), 0, 0);
+        command->setKernelBuffer(added.get(), 4 * i, 1);
+        command->concurrentDispatchThreads({1, 1, 1}, {1, 1, 1});
+    }
+    const auto commandBuffer = queue->commandBuffer();
+    const auto encoder =
+        commandBuffer->computeCommandEncoderWithDispatchType(TLQDispatchTypeConcurrent);
+    encoder->useResource(sum.get(), TLQResourceUsageWrite);
+    encoder->useResource(added.get(), TLQResourceUsageRead);
+    std::mt19937 random;
+    std::uint32_t expected = 0;
+    for (int executions = 0; executions < 100; ++executions) {
+        const std::uint64_t first = random() % count, length = 1 + random() % (count - first);
+        encoder->executeCommandsInBuffer(commands.get(), {first, length});
+        expected = std::accumulate(numbers + first, numbers + first + length, expected);
+    }
+    encoder->endEncoding();
+    commandBuffer->commit();
+    commandBuffer->waitUntilCompleted();
+    EXPECT_EQ(*static_cast<const std::uint32_t*>(sum->contents()), expected);
 }
 
 TEST_F(IndirectExecution, WhatCannotRunIsAnError) {
