@@ -43,16 +43,16 @@ bool isOnDemand(Number number) {
     }
 }
 
-std::array<Number, 3> movedPools(std::uint32_t coreMode) {
+std::array<Number, 2> movedPools(std::uint32_t coreMode) {
     switch (coreMode) {
         case 1:
-            return {poolArgumentsMode1, poolFragmentArgumentsMode1, pool31Mode1};
+            return {poolArgumentsMode1, poolFragmentArgumentsMode1};
         case 3:
-            return {poolArgumentsMode3, poolFragmentArgumentsMode3, pool31Mode3};
+            return {poolArgumentsMode3, poolFragmentArgumentsMode3};
         case 7:
-            return {poolArgumentsMode7, poolFragmentArgumentsMode7, pool31Mode7};
+            return {poolArgumentsMode7, poolFragmentArgumentsMode7};
         default:
-            return {poolArguments, poolFragmentArguments, pool31};
+            return {poolArguments, poolFragmentArguments};
     }
 }
 

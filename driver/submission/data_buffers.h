@@ -37,7 +37,7 @@ struct DataBufferConfiguration {
     std::uint32_t usage = 0;           ///< of the memory, for the residency list; 0: not used
     bool onDemand = false;             ///< gets its first block when it is first needed
 };
-/// By pool. What stands for pools 10, 11 and 31 holds in every core mode.
+/// By pool. What stands for pools 10 and 11 holds in every core mode.
 using DataBufferConfigurations = std::array<DataBufferConfiguration, poolArgumentsMode1>;
 
 struct DataBufferSpan {
@@ -138,9 +138,8 @@ private:
     };
 
     eZarnDataBufferPools physical(eZarnDataBufferPools number) const {
-        const bool moves =
-            number == poolArguments || number == poolFragmentArguments || number == pool31;
-        return moves ? _moved[number == poolArguments ? 0 : number == pool31 ? 2 : 1] : number;
+        const bool moves = number == poolArguments || number == poolFragmentArguments;
+        return moves ? _moved[number == poolFragmentArguments] : number;
     }
     Pool& poolOf(eZarnDataBufferPools number) { return _pools[physical(number)]; }
 
@@ -156,7 +155,7 @@ private:
 
     const DataBufferConfigurations& _configurations;
     GantrelTellanCommandBufferStorage& _storage;
-    std::array<eZarnDataBufferPools, 3> _moved;  ///< pools 10, 11 and 31 in this core mode
+    std::array<eZarnDataBufferPools, 2> _moved;  ///< pools 10 and 11 in this core mode
     std::array<Pool, dataBufferPoolCount> _pools{};
     bool _lost = false;
 
