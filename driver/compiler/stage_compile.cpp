@@ -200,6 +200,13 @@ void StageCompile<Key, Variant>::compile(std::function<void(Outcome)> done) {
     const auto handler = [=, self = this->shared_from_this()](const auto& reply,
                                                               const auto& metadata) {
         auto outcome = self->takeReply(reply, metadata);
+        // A new analysis takes the place of one that is no good.
+        const bool mayBeArchived =
+            self->request.isAnalysis && self->request.pipeline.client.destinationArchive;
+        if (!outcome && metadata.image && mayBeArchived &&
+            !std::exchange(self->_archiveIsDamaged, true)) {
+            return self->compile(done);
+        }
         if (!self->request.isAnalysis) {
             self->_program.reflections.signalPending(compileOptions, metadata.reflection,
                                                      self->_reflectionKey.hash, outcome.status);
@@ -239,7 +246,7 @@ Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
         data->pipelineOptions = request.pipeline.options & archiveOptions;
         // Pipelines that share the function find there what the first one has learned.
         const auto& archive = data->destinationBinaryArchive;
-        if (archive) data->binaryArchives.push_back(archive);
+        if (archive && !_archiveIsDamaged) data->binaryArchives.push_back(archive);
     } else {
         data->pipelineOptions = request.pipeline.options | basicReflection;
         if (!(compileOptions & TLQPipelineOptionReflection)) {

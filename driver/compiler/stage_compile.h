@@ -111,6 +111,7 @@ public:
 
 private:
     Ref<platform::Object> _instrumentation;
+    bool _archiveIsDamaged = false;  ///< it had an analysis that is no good
     bool compilesAlone() const;
     CompileTrace trace() const;
     void compile(std::function<void(Outcome)> done);

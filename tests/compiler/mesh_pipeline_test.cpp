@@ -356,6 +356,22 @@ TEST_F(MeshPipelines, ComeOutOfArchives) {
     EXPECT_EQ(failure(), "5: no archive holds this program");
 }
 
+TEST_F(MeshPipelines, MendDamagedArchives) {
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    const auto add = [&] {
+        return archive->addMeshRenderPipelineFunctionsWithDescriptor(describe().get(), 0, &error);
+    };
+    {
+        const CompilerHook damages([](const CompileRequest&) -> Reply {
+            TLQBinaryRequestReply reply;
+            reply.image = platform::Data::copy("damaged", 7);
+            return reply;
+        });
+        EXPECT_FALSE(add());
+    }
+    EXPECT_TRUE(add()) << failure();
+}
+
 TEST_F(MeshPipelines, AreMadeByCompilersOfVersion4) {
     const auto library = TLQLibrary::describe(
         device, {{.name = "cull", .type = TLQFunctionTypeObject},
