@@ -58,6 +58,7 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
       threadDataBytes(parts.program->tables.program.u32(ProgramField::threadDataBytes)),
       _image(parts.image),
       _linkInfo(parts.linkInfo),
+      _ownNeeds(loadState.needs()),
       _customBorderColors(parts.request.customBorderColors),
       _allowsLargeStack(parts.program->tables.load.flag(LoadField::largeStack)),
       _showsImage(parts.device.shaderDebugInfoCaching),
@@ -107,12 +108,11 @@ DynamicLoader::ModuleInfo UserProgramVariant::moduleInfo() const {
 
 DynamicLoader::RuntimeState UserProgramVariant::runtimeState(
     std::uint32_t maxCallStackDepth) const {
-    const auto& needs = loadState.needs();
     DynamicLoader::RuntimeState state;
-    state.maxTemporaryRegisterCount = needs.temporaries;
+    state.maxTemporaryRegisterCount = _ownNeeds.temporaries;
     state.maxCallStackDepth = maxCallStackDepth;
-    state.baseSpillBufferBytes = needs.spillBytes;
-    state.baseIPRBufferBytes = needs.interfaceRegisters;
+    state.baseSpillBufferBytes = _ownNeeds.spillBytes;
+    state.baseIPRBufferBytes = _ownNeeds.interfaceRegisters;
     state.maxLMSpillSize = _memoryPerThread;
     state.maxSGPRLMSize = _memoryPerSIMDGroup;
     state.hasSideEffects = _linkInfo->needs.hasSideEffects;

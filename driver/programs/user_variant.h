@@ -102,6 +102,7 @@ protected:
     const SharedLinkInfo _linkInfo;
 
 private:
+    const ProgramVariantESLState::Needs _ownNeeds;  ///< without those of what it calls
     const bool _customBorderColors, _allowsLargeStack;
     const bool _showsImage;           ///< to tools
     const std::uint32_t _samplerEnd;  ///< where samplers of linked code begin

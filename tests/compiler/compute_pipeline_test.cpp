@@ -314,6 +314,26 @@ TEST_F(ComputePipelines, GiveEachFunctionMemoryOfItsOwn) {
     EXPECT_EQ(memoryOf(second), -16);
 }
 
+/// What a pipeline's functions need does not count twice in pipelines that are made of it.
+TEST_F(ComputePipelines, AreExtendedWithoutNeedingMore) {
+    const auto needsAllRegisters = [&](const std::string& name) {
+        return binaryFunction({.name = name, .more = [=](ReplyImage& image) {
+                                   image.symbolMetadata(name).table(0).set(
+                                       Zarn::ProgramField::interfaceRegisters, 3u);
+                               }});
+    };
+    const auto descriptor = describe({.name = "blur"});
+    descriptor->linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor->linkedFunctions->binaryFunctions = {needsAllRegisters("weigh")};
+    const auto pipeline = make(descriptor);
+    ASSERT_TRUE(pipeline) << failure();
+    const auto more = platform::cast<ZarnFenworFamilyComputePipeline>(
+        pipeline->newComputePipelineStateWithAdditionalBinaryFunctions({needsAllRegisters("sort")},
+                                                                       &error));
+    ASSERT_TRUE(more) << failure();
+    EXPECT_EQ(more->impl().variant, pipeline->impl().variant);
+}
+
 TEST_F(ComputePipelines, SayWhatDoesNotLink) {
     const auto declare = [](std::uint32_t threads) {
         return [=](ReplyImage& image) { image.metadata("__GPU_LD_MD").table(0).set(31, threads); };
