@@ -42,10 +42,13 @@ bool RenderContext::take(RenderContext& next) {
     // Its streams end with jumps. If these take new blocks, the record must know of them.
     next.endDriverDraws();
     next.common.buffers.reserveStream(poolRenderStream, sizeof(RenderJump));
-    if (!GantrelResourceListMergeLists(common.storage.resourceList,
-                                       next.common.storage.resourceList)) {
-        return false;
-    }
+    auto& list = *common.storage.resourceList;
+    const auto& others = *next.common.storage.resourceList;
+    const auto isNew = [&](const auto& use) { return !list.holds(use.resource); };
+    const auto added = std::uint64_t(std::ranges::count_if(others.entries(), isNew));
+    // The end of the record needs some, too: for samples, times and new blocks.
+    if (canSplit() && list.room() < added + otherResources) return false;
+    if (!GantrelResourceListMergeLists(&list, &others)) return false;
     auto& last = open.streamEnd ? *open.streamEnd : *this;
     last.common.buffers.writeStream(poolRenderStream,
                                     RenderJump::to(next.open.body->tiling.controlStream));

@@ -311,9 +311,11 @@ CounterSample RenderContext::sampleCounters(std::size_t half) {
     auto& start = samples.indices[2 * half];
     const auto end = samples.indices[2 * half + 1];
     if (!samples.storage || (start == none && end == none)) return {none, none, none};
+    // A full record would be lost for it.
+    auto& list = *common.storage.resourceList;
+    if (list.room() == 0 && !list.holds(samples.storage->resourceID())) return {none, none, none};
     common.keep(samples.storage.get());
-    GantrelResourceListAddResource(common.storage.resourceList, samples.storage->_res,
-                                   resourceUsageTimestamps);
+    GantrelResourceListAddResource(&list, samples.storage->_res, resourceUsageTimestamps);
     return {samples.storage->resourceID(), std::exchange(start, none), end};
 }
 

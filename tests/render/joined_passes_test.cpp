@@ -515,6 +515,42 @@ TEST_F(JoinedPasses, WhatGoesWrongIsAnErrorOfTheWhole) {
     EXPECT_EQ(content(), 1u);
 }
 
+/// Two encoders fill the list of a record, and its end takes a sample. A pass that cannot go on in
+/// another record goes without it.
+TEST_F(JoinedPasses, LeaveRoomForTheirEnd) {
+    constexpr std::uint32_t capacity = 256;
+    const SmallLists lists(capacity);
+    auto& samples = pass->sampleBufferAttachments[0];
+    samples.sampleBuffer = device->newCounterSampleBufferWithLength(8, "");
+    samples.endOfFragmentSampleIndex = 0;
+    for (const bool splits : {true, false}) {
+        if (!splits) {
+            pass->colorAttachments[1].texture = image(TLQResourceOptionsStorageModeMemoryless);
+        }
+        const auto commands = queue->commandBuffer();
+        const auto parallel = commands->parallelRenderCommandEncoderWithDescriptor(pass.get());
+        const auto first = parallel->renderCommandEncoder(),
+                   second = parallel->renderCommandEncoder();
+        draw(*first, 1);
+        draw(*second, 2);
+        const auto listOf = [](const auto& encoder) -> auto& {
+            auto& context = static_cast<ZarnFenworFamilyRenderContext&>(*encoder).impl();
+            return *context.common.storage.resourceList;
+        };
+        auto used = listOf(first).entries().size();
+        for (const auto& use : listOf(second).entries()) used += !listOf(first).holds(use.resource);
+        for (std::uint32_t other = 1 << 20; used < capacity; ++used) listOf(second).add(++other, 1);
+        first->endEncoding();
+        second->endEncoding();
+        parallel->endEncoding();
+        commands->commit();
+        commands->waitUntilCompleted();
+        EXPECT_FALSE(commands->error());
+        EXPECT_EQ(content(), sumOf(1, 2));
+        EXPECT_EQ(drawsOf(*commands), splits ? "1 | 2 | " : "1 2 | ");
+    }
+}
+
 /// What there is no room for is lost, and only that.
 TEST_F(JoinedPasses, StayOneRecordWhenNothingCanStoreThem) {
     pass->colorAttachments[1].texture = image(TLQResourceOptionsStorageModeMemoryless);
