@@ -123,8 +123,18 @@ void RenderContext::endJoinedPass(RenderContext* next, bool isOver) {
     if (next) runBefore(*next);
     _behind = isOver ? Behind::nothing : next->_continues ? Behind::completeRecord : Behind::record;
     endRenderPass();
-    // A record that is lost keeps its barriers, for the next one.
-    if (next) next->common.barriers.backFacing.merge(common.barriers.backFacing);
+    if (!next) return;
+    // A record that is lost keeps its barriers and waits, for the next one. If that context has
+    // ended records already, the first of them waits for everything.
+    const auto& barrier = common.barriers.backFacing;
+    const auto& waits = common.fences.waits;
+    const bool keeps = barrier.any() || waits[0].count() + waits[1].count() != 0;
+    if (next->_continues && keeps) {
+        BarrierTracker::Barrier everything;
+        everything.add(TLQ4StagesAll, TLQ4StagesAll);
+        holdBack(everything, next->common.storage, 0);
+    }
+    next->common.barriers.backFacing.merge(barrier);
 }
 
 std::vector<std::span<const PassPart>> joinPass(std::span<const PassPart> parts) {

@@ -628,6 +628,9 @@ protected:
             encoder->setVisibilityResultMode(TLQVisibilityResultModeCounting, 0);
         }
         encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, number);
+        if (splits && !isLost) {
+            encoder->barrierAfterEncoderStages(TLQRenderStagesFragment, TLQRenderStagesFragment, 0);
+        }
         auto& context = static_cast<ZarnFenworFamilyRenderContext_tlqnext&>(*encoder).impl();
         auto& list = *context.common.storage.resourceList;
         for (std::uint32_t other = 1 << 20; isLost && !list.refused(); ++other) list.add(other, 1);
@@ -645,6 +648,7 @@ protected:
     }
 
     Ref<GantrelTellanFence> fence;  ///< if any: each pass waits for the one before alone
+    bool splits = false;            ///< each encoder ends a record behind its draw
     const Ref<GantrelTellan4CommandQueue> next = device->newTLQ4CommandQueue();
     const Ref<GantrelTellanEvent> done = device->newSharedEvent();
     std::uint64_t commits = 0;
@@ -1050,7 +1054,10 @@ TEST_F(SuspendedPasses, StayInOrderAroundWhatIsSkipped) {
 TEST_F(SuspendedPasses, StayInOrderAroundWhatIsLost) {
     pass->colorAttachments[0].loadAction = TLQLoadActionLoad;
     std::uint32_t expected = 0;
-    for (const int lost : {0, 1}) {
+    for (const unsigned way : {0, 1, 2, 3, 4, 5, 6, 7}) {
+        const int lost = way % 2;
+        splits = way & 2;
+        fence = way & 4 ? device->newFence() : nullptr;
         std::vector<Ref<GantrelTellan4CommandBuffer>> commands;
         for (std::uint32_t number = 1; number < 9; ++number) {
             for (const int part : {0, 1, 2}) {
@@ -1065,7 +1072,7 @@ TEST_F(SuspendedPasses, StayInOrderAroundWhatIsLost) {
             }
         }
         commit(commands);
-        EXPECT_EQ(content(), expected);
+        EXPECT_EQ(content(), expected) << way;
     }
 }
 
