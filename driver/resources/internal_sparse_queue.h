@@ -1,7 +1,6 @@
 /// Gives pages of the driver's own sparse buffers their memory, while applications encode. Whoever
-/// takes an entry there or commits a command buffer waits here until the GPU knows the pages.
-/// Before that, it hears nothing of them: work that it has begun would not be done in a forked
-/// process.
+/// commits a command buffer waits here until the GPU knows the pages. Before that, it hears nothing
+/// of them: work that it has begun would not be done in a forked process.
 #pragma once
 
 #include <atomic>
@@ -32,6 +31,11 @@ public:
     /// Returns when the GPU has passed all mappings, or after five seconds; then the next call
     /// waits again. Costs nothing when there are none.
     void flushAndSubmitAllMappings();
+
+    /// How often pages got memory.
+    std::uint64_t issued() const { return _issued; }
+    /// Whether the GPU knows of so many of these.
+    bool hasPassed(std::uint64_t count) const { return count <= _passed; }
 
 private:
     struct Mapping {

@@ -50,9 +50,16 @@ bool Mempool::prepare() {
 RangeAllocation Mempool::allocate(std::uint32_t count, std::uint64_t named) {
     const auto index = count == 1 && named == 0 ? allocateOne() : allocateRun(count, named);
     if (index == 0) return {};
-    noteUse(index + count - 1);
-    _memory.flushMappings();  // work that was committed before may wait until the entry is written
+    const auto last = index + count - 1;
+    noteUse(last);
+    if (last >= _growsAt) growAhead(last);
+    if (last >= _firstNew) _memory.waitForMapping(_lastMapping);
     return {*this, index, count, named != 0};
+}
+
+void Mempool::growAhead(std::uint32_t lastIndex) {
+    std::lock_guard standstill(_shares);
+    if (lastIndex >= _growsAt && !growTo(std::uint64_t(_capacity) + 1)) _growsAt = ~0u;
 }
 
 std::uint32_t Mempool::allocateOne() {
@@ -273,6 +280,8 @@ bool Mempool::growTo(std::uint64_t end, bool pushFree) {
     }
     auto* memory = _memory.mapPages(runs);
     if (!memory) return false;
+    if (_memory.hasPassed(_lastMapping)) _firstNew = _capacity;
+    _lastMapping = _memory.lastMapping();
     _tiles.resize(firstTile + count);
     for (unsigned array = 0; array < runs.size(); ++array) {
         for (std::size_t tile = firstTile; tile < _tiles.size(); ++tile) {
@@ -282,6 +291,7 @@ bool Mempool::growTo(std::uint64_t end, bool pushFree) {
     }
     const auto old = std::exchange(
         _capacity, std::min(std::uint32_t(_tiles.size()) * _tileEntries, _layout.maximumEntries));
+    _growsAt = _capacity - _tileEntries / 2;
     _shadow.resize(std::size_t(_capacity) * _layout.shadowBytes);
     if (pushFree) _free.push(std::max(old, 1u), _capacity - 1);
     return true;

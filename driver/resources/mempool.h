@@ -163,6 +163,8 @@ private:
         }
     }
 
+    void growAhead(std::uint32_t lastIndex);
+
     // With all locks held: these concern all free indices.
     void gatherSpares();
     void removeName(std::uint32_t first, std::uint32_t last);
@@ -184,6 +186,13 @@ private:
     bool _hasNames = false;
 
     std::atomic<std::uint32_t> _highWaterMark{0};
+    /// Half a tile before the last entry; behind all of them when there are not so many. When one
+    /// from there on is used, the pool grows: by the time that somebody needs the next tile, the
+    /// GPU has long known of it.
+    std::atomic<std::uint32_t> _growsAt{0};
+    /// What the GPU may not know yet: entries from the first on, until it has passed the mapping.
+    std::atomic<std::uint32_t> _firstNew{0};
+    std::atomic<std::uint64_t> _lastMapping{0};
 
     // Behind the common lock.
     std::vector<std::uint8_t> _shadow;

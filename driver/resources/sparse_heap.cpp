@@ -78,7 +78,13 @@ std::uint8_t* SparseHeap::mapFrom(Source& source, std::span<const PageRun> runs)
 }
 
 void SparseHeap::flushMappings() {
-    if (_queue) _queue->flushAndSubmitAllMappings();
+    // First: whoever maps pages meanwhile either finds it set, or is waited for here.
+    if (!_isInUse) _isInUse = true;
+    _queue->flushAndSubmitAllMappings();
+}
+
+void SparseHeap::waitForMapping(std::uint64_t mapping) {
+    if (_isInUse && !hasPassed(mapping)) _queue->flushAndSubmitAllMappings();
 }
 
 }  // namespace Zarn

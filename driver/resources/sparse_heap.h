@@ -3,6 +3,7 @@
 /// be, and its pages get memory when a pool comes to need them. The GPU only reads it.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -30,9 +31,15 @@ public:
     /// Where the CPU finds the memory of the runs, one behind the other; null when there is none,
     /// and nothing has changed.
     std::uint8_t* mapPages(std::span<const PageRun> runs);
-    /// For every new entry and every commit: returns when the GPU can reach all pages that have
-    /// memory.
+    /// For every commit: returns when the GPU can reach all pages that have memory.
     void flushMappings();
+
+    /// Stands for all pages that have memory now.
+    std::uint64_t lastMapping() const { return _queue->issued(); }
+    bool hasPassed(std::uint64_t mapping) const { return _queue->hasPassed(mapping); }
+    /// For new entries there: work that was committed before may wait until they are written.
+    /// Returns at once when there was no commit yet.
+    void waitForMapping(std::uint64_t mapping);
 
     // Once there is memory.
 
@@ -57,6 +64,7 @@ private:
     std::unique_ptr<InternalSparseQueue> _queue;
     Ref<ZarnBuffer> _buffer;
     Source _current;
+    std::atomic<bool> _isInUse{false};  ///< something was committed
 };
 
 }  // namespace Zarn

@@ -141,6 +141,26 @@ TEST_F(SparseEntries, OlderEntriesAreRightAtTheirLastAddress) {
     EXPECT_TRUE(device->impl()->heaps->resident->_groupRef.group->holds(buffer->resourceID));
 }
 
+/// Whoever makes objects goes on at once. The GPU learns of new memory at the next commit.
+TEST_F(SparseEntries, OnlyCommitsWaitForTheirMemory) {
+    constexpr std::uint32_t tileEntries = 32768;
+    const auto isKnown = [&](std::uint32_t index) {
+        return seenByGPU<Words>(pool.gpuAddress(), index) == state(index);
+    };
+    const auto commit = [queue = device->newCommandQueue()] { queue->commandBuffer()->commit(); };
+    allocate(1);
+    EXPECT_FALSE(isKnown(1));
+    commit();
+    EXPECT_TRUE(isKnown(1));
+
+    // Half a tile ahead, there is the next one.
+    allocate(tileEntries / 2);
+    pool.write(tileEntries, state(tileEntries));
+    EXPECT_FALSE(isKnown(tileEntries));
+    commit();
+    EXPECT_TRUE(isKnown(tileEntries));
+}
+
 TEST_F(SparseEntries, ThePoolEndsAtItsSparseLimit) {
     EXPECT_FALSE(pool.allocate(1, 134217728));
     EXPECT_FALSE(pool.allocate(134217728));

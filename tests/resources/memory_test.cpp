@@ -41,7 +41,7 @@ TEST_F(GPUMemory, EntriesStayWhatTheyAreWhileTheirArrayGrows) {
         ASSERT_EQ(ranges.back().index(), i);
         pool.write(std::uint32_t(i), Entry{{i, 2 * i, 3 * i}});
     }
-    EXPECT_EQ(pool.capacity(), 2048u);
+    EXPECT_EQ(pool.capacity(), 3072u);  // whole tiles, the next one ahead of its time
     for (std::uint64_t i = 1; i <= 2000; ++i) {
         EXPECT_EQ(pool.read<Entry>(std::uint32_t(i)).words[2], 3 * i);
     }
@@ -149,9 +149,7 @@ TEST(IndexPoolsThreads, KeepTheEntriesOfTwoDevicesWhileTheyGrow) {
     // All came back, each of them once.
     for (const auto& device : devices) {
         auto& pool = device->impl()->pools->imageStates;
-        const auto capacity = pool.capacity();
-        EXPECT_EQ(pool.allocate(capacity - 1).index(), 1u);
-        EXPECT_EQ(pool.capacity(), capacity);
+        EXPECT_EQ(pool.allocate(pool.capacity() - 1).index(), 1u);
     }
 }
 
