@@ -50,14 +50,11 @@ public:
                      std::span<const std::uint8_t> texel);
     void generateMipmaps(ZarnFenworFamilyTexture& texture);
 
-    // Of one level of one slice; nothing where it is not compressed. Only lossless contents can be
-    // rewritten.
-    void optimizeContentsForUncompressedAccess(const BlitTexturePlace& place);
-    void optimizeContentsForCompressedAccess(const BlitTexturePlace& place);
-    void invalidateCompressedTexture(const BlitTexturePlace& place);
-    /// One of these for the whole texture.
-    void eachLevel(ZarnFenworFamilyTexture& texture,
-                   void (BlitContext::*operation)(const BlitTexturePlace&));
+    // Of levels of one texture; nothing where they are not compressed. Only lossless contents can
+    // be rewritten.
+    void optimizeContentsForUncompressedAccess(std::span<const BlitTexturePlace> levels);
+    void optimizeContentsForCompressedAccess(std::span<const BlitTexturePlace> levels);
+    void invalidateCompressedTexture(std::span<const BlitTexturePlace> levels);
 
 private:
     void copyRows(const BlitTexturePlace& place, TLQSize size, const BlitBuffer& buffer,
@@ -81,8 +78,9 @@ private:
                            const TLQSize& size);
     void copyElement(const BlitElement& destination, const BlitElement& source,
                      std::uint64_t elementBytes);
-    /// Gives all macroblocks of the place's level headers of this byte.
-    void fillMetadata(const BlitTexturePlace& place, std::uint8_t header);
+    /// Gives all macroblocks of these levels headers of this byte.
+    void fillHeaders(std::span<const BlitTexturePlace> levels, std::uint32_t plane,
+                     std::uint8_t header);
 
     BlitCommands& _commands;
 };

@@ -111,15 +111,14 @@ void ZarnFenworFamilyBlitContext::switchContextIfNeeded(bool useKernels) {
 // ---- Compressed textures
 
 void ZarnFenworFamilyBlitContext::invalidateCompressedTexture(GantrelTellanTexture* texture) {
-    if (isOpen()) eachLevel(texture, &Zarn::BlitContext::invalidateCompressedTexture);
+    if (isOpen()) onAllLevels(texture, &Zarn::BlitContext::invalidateCompressedTexture);
 }
 
 void ZarnFenworFamilyBlitContext::invalidateCompressedTexture(GantrelTellanTexture* texture,
                                                               std::uint64_t slice,
                                                               std::uint64_t level) {
     if (!isOpen()) return;
-    const auto place = storedLevelOf(texture, slice, level);
-    if (place) Zarn::BlitContext(commandsFor(texture, nullptr)).invalidateCompressedTexture(*place);
+    onLevel(texture, slice, level, &Zarn::BlitContext::invalidateCompressedTexture);
 }
 
 namespace {

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 #include <type_traits>
+#include <vector>
 
 #include "driver/blit/tensor_copy.h"
 #include "driver/blit/uber_blit.h"
@@ -142,11 +143,25 @@ bool BlitOperations<Encoder>::matches(const BlitTexturePlace& destination,
 }
 
 template <class Encoder>
-void BlitOperations<Encoder>::eachLevel(GantrelTellanTexture* texture,
-                                        void (BlitContext::*operation)(const BlitTexturePlace&),
-                                        const char* method) {
-    const auto place = storedLevelOf(texture, 0, 0, method);
-    if (place) BlitContext(commandsFor(texture)).eachLevel(place->texture, operation);
+void BlitOperations<Encoder>::onAllLevels(GantrelTellanTexture* texture, LevelOperation operation,
+                                          const char* method) {
+    const auto first = storedLevelOf(texture, 0, 0, method);
+    if (!first) return;
+    std::vector<BlitTexturePlace> levels;
+    for (std::uint32_t slice = 0; slice < first->impl().sliceCount(); ++slice) {
+        for (std::uint32_t level = 0; level < texture->mipmapLevelCount(); ++level) {
+            levels.push_back({first->texture, slice, level});
+        }
+    }
+    (BlitContext(commandsFor(texture)).*operation)(levels);
+}
+
+template <class Encoder>
+void BlitOperations<Encoder>::onLevel(GantrelTellanTexture* texture, std::uint64_t slice,
+                                      std::uint64_t level, LevelOperation operation,
+                                      const char* method) {
+    const auto place = storedLevelOf(texture, slice, level, method);
+    if (place) (BlitContext(commandsFor(texture)).*operation)({&*place, 1});
 }
 
 // ---- Copies
@@ -334,7 +349,7 @@ void BlitOperations<Encoder>::generateMipmapsForTexture(GantrelTellanTexture* te
 
 template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForGPUAccess(GantrelTellanTexture* texture) {
-    if (takesBlits()) eachLevel(texture, &BlitContext::optimizeContentsForCompressedAccess);
+    if (takesBlits()) onAllLevels(texture, &BlitContext::optimizeContentsForCompressedAccess);
 }
 
 template <class Encoder>
@@ -342,13 +357,12 @@ void BlitOperations<Encoder>::optimizeContentsForGPUAccess(GantrelTellanTexture*
                                                            std::uint64_t slice,
                                                            std::uint64_t level) {
     if (!takesBlits()) return;
-    const auto place = storedLevelOf(texture, slice, level);
-    if (place) BlitContext(commandsFor(texture)).optimizeContentsForCompressedAccess(*place);
+    onLevel(texture, slice, level, &BlitContext::optimizeContentsForCompressedAccess);
 }
 
 template <class Encoder>
 void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture* texture) {
-    if (takesBlits()) eachLevel(texture, &BlitContext::optimizeContentsForUncompressedAccess);
+    if (takesBlits()) onAllLevels(texture, &BlitContext::optimizeContentsForUncompressedAccess);
 }
 
 template <class Encoder>
@@ -356,8 +370,7 @@ void BlitOperations<Encoder>::optimizeContentsForCPUAccess(GantrelTellanTexture*
                                                            std::uint64_t slice,
                                                            std::uint64_t level) {
     if (!takesBlits()) return;
-    const auto place = storedLevelOf(texture, slice, level);
-    if (place) BlitContext(commandsFor(texture)).optimizeContentsForUncompressedAccess(*place);
+    onLevel(texture, slice, level, &BlitContext::optimizeContentsForUncompressedAccess);
 }
 
 // ---- Indirect command buffers

@@ -105,9 +105,11 @@ protected:
     std::optional<BlitTexturePlace> storedLevelOf(GantrelTellanTexture* texture,
                                                   std::uint64_t slice, std::uint64_t level,
                                                   const char* method = __builtin_FUNCTION()) const;
-    void eachLevel(GantrelTellanTexture* texture,
-                   void (BlitContext::*operation)(const BlitTexturePlace&),
-                   const char* method = __builtin_FUNCTION());
+    using LevelOperation = void (BlitContext::*)(std::span<const BlitTexturePlace>);
+    void onAllLevels(GantrelTellanTexture* texture, LevelOperation operation,
+                     const char* method = __builtin_FUNCTION());
+    void onLevel(GantrelTellanTexture* texture, std::uint64_t slice, std::uint64_t level,
+                 LevelOperation operation, const char* method = __builtin_FUNCTION());
 
 private:
     bool takesBlits(const char* method = __builtin_FUNCTION()) {

@@ -1,5 +1,7 @@
 // What blit encoders do with textures whose levels are stored compressed: for readers that know the
 // compression, for those that do not, and for contents that nobody needs.
+#include <algorithm>
+#include <iterator>
 #include <vector>
 
 #include "driver/blit/blit_context.h"
@@ -10,84 +12,75 @@ namespace Zarn {
 namespace {
 
 /// Whether the level can be stored both ways without a loss.
-bool isLossless(const Texture& texture, std::uint32_t level) {
-    return level < texture.compressedLevelCount() &&
-           texture.footprint() == ZarnTextureFootprint::lossless;
+bool isLossless(const BlitTexturePlace& place) {
+    return place.isCompressed() && place.impl().footprint() == ZarnTextureFootprint::lossless;
 }
 
 }  // namespace
 
-void BlitContext::fillMetadata(const BlitTexturePlace& place, std::uint8_t header) {
-    const auto& texture = place.impl();
-    const auto level = place.layoutLevel();
-    const auto& metadata = *texture.compressionMetadata();
-    auto view = metadata.getTextureViewForBlit(level, place.plane);
-    const auto size = view.levelSize(view.params.baseLevel);
-    // Programs copy the bytes as they stand in the view.
-    const std::vector<std::uint8_t> headers(view.format.bytesPerElement(), header);
-    const auto format = BlitUtil::getTextureViewFormat(
-        {view.format.bytesPerElement(), 1, view.params.pixelFormat}, BlitFormatAliasType::layout);
-    for (std::uint32_t i = 0; i < texture.levelSize(level).depth; ++i) {
-        view.setAddresses(
-            metadata.plane(place.plane).texture.getGPUVirtualAddress(place.slice, level, i),
-            nullptr);
-        _commands.blit({.destination = {&place.texture, &view},
-                        .region = {size.width, size.height},
-                        .format = format,
-                        .texel = headers});
+/// The headers of all levels and slices lie together, so that most textures take a single fill.
+void BlitContext::fillHeaders(std::span<const BlitTexturePlace> levels, std::uint32_t plane,
+                              std::uint8_t header) {
+    std::vector<GPUVirtualAddressRange> ranges;
+    for (auto place : levels) {
+        place.plane = plane;
+        for (std::uint32_t i = 0; i < place.levelSize().depth; ++i) {
+            ranges.push_back(metadataRange(place.impl(), place.inLayout(i)));
+        }
+    }
+    std::ranges::sort(ranges, {}, &GPUVirtualAddressRange::start);
+    for (auto next = ranges.begin(); next != ranges.end();) {
+        auto range = *next;
+        while (++next != ranges.end() && next->start == range.end()) range.length += next->length;
+        _commands.fillBuffer({&levels.front().texture, range.start}, range.length, {&header, 1});
     }
 }
 
 /// The data are rewritten in place, and all macroblocks marked as uncompressed.
-void BlitContext::optimizeContentsForUncompressedAccess(const BlitTexturePlace& wanted) {
-    auto place = wanted;
-    const auto& texture = place.impl();
-    const auto level = texture.params.baseLevel + place.level;
-    if (texture.params.storageMode != TLQStorageModeShared || !isLossless(texture, level)) return;
-    const auto size = texture.levelSize(level);
+void BlitContext::optimizeContentsForUncompressedAccess(std::span<const BlitTexturePlace> levels) {
     const auto uncompressed =
         ZarnTextureCompressionSettings{}.set<ZarnTextureCompressionSettings::Off>();
-    for (; place.plane < texture.format.planeCount; ++place.plane) {
-        const auto format = formatOf(place, aliasOf(place, BlitFormatAliasType::layout));
-        const auto from = viewOf(place, format), to = viewOf(place, format, uncompressed);
-        for (std::uint32_t i = 0; i < size.depth; ++i) {
-            _commands.blit({.destination = {&place.texture, &to, i},
-                            .source = {&place.texture, &from, i},
-                            .region = {size.width, size.height},
-                            .format = format,
-                            .samples = format.samples});
+    std::vector<BlitTexturePlace> rewritten;
+    for (auto place : levels) {
+        const auto& texture = place.impl();
+        if (texture.params.storageMode != TLQStorageModeShared || !isLossless(place)) continue;
+        rewritten.push_back(place);
+        const auto size = texture.levelSize(place.layoutLevel());
+        for (; place.plane < texture.format.planeCount; ++place.plane) {
+            const auto format = formatOf(place, aliasOf(place, BlitFormatAliasType::layout));
+            const auto from = viewOf(place, format), to = viewOf(place, format, uncompressed);
+            for (std::uint32_t i = 0; i < size.depth; ++i) {
+                _commands.blit({.destination = {&place.texture, &to, i},
+                                .source = {&place.texture, &from, i},
+                                .region = {size.width, size.height},
+                                .format = format,
+                                .samples = format.samples});
+            }
         }
-        const auto headers =
-            texture.compressionMetadata()->getMetadataUncompressedValue(place.plane);
-        fillMetadata(place, std::uint8_t(headers));
+    }
+    if (rewritten.empty()) return;
+    const auto& headers = *rewritten.front().impl().compressionMetadata();
+    for (std::uint32_t plane = 0; plane < headers.planeCount(); ++plane) {
+        fillHeaders(rewritten, plane, std::uint8_t(headers.getMetadataUncompressedValue(plane)));
     }
 }
 
 /// What the GPU writes it compresses, also when it reads the same.
-void BlitContext::optimizeContentsForCompressedAccess(const BlitTexturePlace& place) {
-    const auto& texture = place.impl();
-    const auto level = texture.params.baseLevel + place.level;
-    const bool others = texture.params.storageMode == TLQStorageModeShared ||
-                        (texture.params.usage & TLQTextureUsageShaderWrite);
-    if (!others || !isLossless(texture, level)) return;
-    const auto size = texture.levelSize(level);
-    copyTextureRegion(place, place, {size.width, size.height, size.depth});
-}
-
-void BlitContext::invalidateCompressedTexture(const BlitTexturePlace& wanted) {
-    auto place = wanted;
-    const auto& texture = place.impl();
-    if (texture.params.baseLevel + place.level >= texture.compressedLevelCount()) return;
-    for (; place.plane < texture.format.planeCount; ++place.plane) fillMetadata(place, 0);
-}
-
-void BlitContext::eachLevel(ZarnFenworFamilyTexture& texture,
-                            void (BlitContext::*operation)(const BlitTexturePlace&)) {
-    for (std::uint32_t slice = 0; slice < texture.impl()->sliceCount(); ++slice) {
-        for (std::uint32_t level = 0; level < texture.mipmapLevelCount(); ++level) {
-            (this->*operation)({texture, slice, level});
-        }
+void BlitContext::optimizeContentsForCompressedAccess(std::span<const BlitTexturePlace> levels) {
+    for (const auto& place : levels) {
+        const auto& params = place.impl().params;
+        const bool others = params.storageMode == TLQStorageModeShared ||
+                            (params.usage & TLQTextureUsageShaderWrite);
+        if (others && isLossless(place)) copyTextureRegion(place, place, place.levelSize());
     }
+}
+
+void BlitContext::invalidateCompressedTexture(std::span<const BlitTexturePlace> levels) {
+    std::vector<BlitTexturePlace> compressed;
+    std::ranges::copy_if(levels, std::back_inserter(compressed), &BlitTexturePlace::isCompressed);
+    if (compressed.empty()) return;
+    const auto planes = compressed.front().impl().compressionMetadata()->planeCount();
+    for (std::uint32_t plane = 0; plane < planes; ++plane) fillHeaders(compressed, plane, 0);
 }
 
 }  // namespace Zarn

@@ -613,24 +613,27 @@ TEST_F(BlitEncoders, CompressedLevelsAreRewrittenForTheirReaders) {
         const auto levels =
             platform::cast<ZarnFenworFamilyTexture>(texture)->impl()->compressedLevelCount();
         ASSERT_NE(levels, 0u);
+        std::size_t barriers = 0;
         const auto launches = [&](auto&& encode) {
             const auto buffer = queue->commandBuffer();
             const auto encoder = buffer->blitCommandEncoder();
             encode(*encoder);
             encoder->endEncoding();
+            barriers = countOf("Synchronise", *buffer);
             return countOf("launch", *buffer);
         };
         const bool isShared = mode == TLQResourceOptionsStorageModeShared;
+        constexpr std::size_t headers = 1;  // of all levels
         EXPECT_EQ(
             launches([&](auto& encoder) { encoder.optimizeContentsForCPUAccess(texture.get()); }),
-            isShared ? 2 * 6 * levels : 0);
+            isShared ? 6 * levels + headers : 0);
+        EXPECT_EQ(barriers, isShared ? 1u : 0u);
         EXPECT_EQ(
             launches([&](auto& encoder) { encoder.optimizeContentsForGPUAccess(texture.get()); }),
             isShared ? 6 * levels : 0);
-        EXPECT_EQ(launches([&](auto& encoder) {
-                      encoder.invalidateCompressedTexture(texture.get(), 5, 0);
-                  }),
-                  1u);
+        EXPECT_EQ(
+            launches([&](auto& encoder) { encoder.invalidateCompressedTexture(texture.get()); }),
+            headers);
     }
 }
 
