@@ -40,13 +40,6 @@ GPUVirtualAddressRange BlitCommands::trackedRange(const BlitMemory& memory,
     return {memory.address, size};
 }
 
-void BlitCommands::orderBuffers(const BlitMemory& destination, std::uint64_t size,
-                                const BlitMemory& source, std::uint64_t sourceSize) {
-    const BlitUtil::ResourceOverlappingTracker::Access access{trackedRange(source, sourceSize),
-                                                              trackedRange(destination, size)};
-    if (_tracker.checkDependentBlits({&access, 1})) barrier();
-}
-
 BlitMemory BlitCommands::bounceBuffer() {
     if (!_bounceBuffer.resource) _bounceBuffer = allocateBounceBuffer();
     return _bounceBuffer;
@@ -88,7 +81,10 @@ void BlitCommands::run(const BufferBlit& blit, std::uint32_t elementBytes) {
     makeRoom();
     use(blit.source, resourceUsageRead);
     use(blit.destination, resourceUsageReadWrite);
-    orderBuffers(blit.destination, blit.size, blit.source, blit.patternBytes ? 0 : blit.size);
+    const BlitUtil::ResourceOverlappingTracker::Access access{
+        trackedRange(blit.source, blit.patternBytes ? 0 : blit.size),
+        trackedRange(blit.destination, blit.size)};
+    waitFor({&access, 1});
 
     // Elements as far as the destination is aligned to them, single bytes in front and behind.
     // Both are powers of two.
@@ -122,7 +118,7 @@ void BlitCommands::blit(const Blit& wanted) {
         launch(blit);
         barrier();
     } else {
-        if (_tracker.checkDependentBlits(BlitAccesses(blit).all())) barrier();
+        waitFor(BlitAccesses(blit).all());
         launch(blit);
     }
 }
@@ -146,13 +142,14 @@ void BlitCommands::clearMacroblocks(const FastClear& clear, const MacroblockArea
     use(texture, resourceUsageReadWrite);
     const BlitUtil::ResourceOverlappingTracker::Access accesses[] = {{{}, image.data},
                                                                      {{}, image.metadata}};
-    if (_tracker.checkDependentBlits(accesses)) barrier();
+    beginSeen(accesses);
     const auto arguments =
         copyOf({reinterpret_cast<const std::uint8_t*>(&clear.arguments), sizeof clear.arguments});
     launch(FastClearWord{}.set<FastClearWord::Metadata>(), arguments,
            {&texture, image.metadata.start}, {area.columns * clear.headersPerBlock, area.rows, 1});
     launch(FastClearWord{}.set<FastClearWord::TexelSize>(clear.texelSize), arguments,
            {&texture, image.data.start}, {area.columns * clear.threadsPerBlock, area.rows, 1});
+    endSeen();
 }
 
 }  // namespace Zarn

@@ -163,9 +163,14 @@ protected:
     virtual void launch(FastClearWord program, const BlitMemory& arguments,
                         const BlitMemory& memory, const ComputeSize& grid) = 0;
 
-    /// Waits for those before it that touch the same memory.
-    void orderBuffers(const BlitMemory& destination, std::uint64_t size, const BlitMemory& source,
-                      std::uint64_t sourceSize);
+    using Accesses = std::span<const BlitUtil::ResourceOverlappingTracker::Access>;
+    /// For blits that touch the same memory.
+    void waitFor(Accesses accesses) {
+        if (_tracker.checkDependentBlits(accesses)) barrier();
+    }
+    // Around what later dispatches of version 4 see without a barrier of the application.
+    virtual void beginSeen(Accesses accesses) { waitFor(accesses); }
+    virtual void endSeen() {}
 
     BlitUtil::ResourceOverlappingTracker _tracker;
 

@@ -83,6 +83,7 @@ void BlitContext::copyBufferToBuffer(const BlitMemory& destination, const BlitMe
     if (to > from) std::reverse(pieces.begin(), pieces.end());
 
     for (const auto& [offset, length] : pieces) {
+        if (offset != pieces.front().start) _commands.order();
         if (direct) {
             _commands.copyBuffer(destination + offset, source + offset, length);
         } else {
@@ -90,7 +91,6 @@ void BlitContext::copyBufferToBuffer(const BlitMemory& destination, const BlitMe
             _commands.copyBuffer(bounce, source + offset, length);
             _commands.copyBuffer(destination + offset, bounce, length);
         }
-        _commands.order();
     }
 }
 

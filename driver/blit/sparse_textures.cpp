@@ -69,8 +69,9 @@ void BlitDispatchContext::copyHeaders(const SparseHeaderCopy& copy) {
     tables.arguments.buffers[1] = copy.destination.start;
     tables.arguments.buffers[2] = copy.source.start;
     tables.setThreads({copy.columns, copy.rows, 1}, {groupSide, 1, 1});
+    const BlitUtil::ResourceOverlappingTracker::Access access{copy.source, copy.destination};
+    waitFor({&access, 1});
     launch(_common.device.driverPipelines->copyHeaders(), tables);
-    barrier();
 }
 
 // ---- Batches

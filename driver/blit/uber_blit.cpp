@@ -1,6 +1,7 @@
 #include "driver/blit/uber_blit.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "driver/blit/blit_launch.h"
 #include "driver/blit/tensor_copy.h"
@@ -86,6 +87,25 @@ void QSLBlitDispatchContext::launch(const ComputePipeline& kernel, const Compute
 void QSLBlitDispatchContext::barrier() { _context.encodeBarrier(); }
 
 void QSLBlitDispatchContext::trace(EncoderEvent event) const { _context.trace(event); }
+
+Synchronise* QSLBlitDispatchContext::endOfStream() const {
+    return reinterpret_cast<Synchronise*>(_context.common.buffers.reserve(_context.stream, 0).cpu);
+}
+
+/// Of blits that follow each other directly, only the last one needs its barrier, unless they
+/// depend on each other.
+void QSLBlitDispatchContext::beginSeen(Accesses accesses) {
+    auto* const last = std::exchange(_barrierForDispatches, nullptr);
+    const bool isInFront = last && last + 1 == endOfStream();
+    if (!isInFront) return waitFor(accesses);
+    if (!_tracker.checkDependentBlits(accesses)) *last = synchronise::nothing;
+}
+
+void QSLBlitDispatchContext::endSeen() {
+    if (_bufferOrder == BufferOrder::tracked) return;
+    barrier();
+    if (!_context.substreams.isRecording()) _barrierForDispatches = endOfStream() - 1;
+}
 
 BlitMemory QSLBlitDispatchContext::allocateBounceBuffer() {
     auto& common = _context.common;
@@ -209,14 +229,20 @@ void QSLBlitDispatchContext::copyTensor(const BlitMemory& destination, const Bli
     makeRoom();
     use(*source.resource, resourceUsageRead);
     use(*destination.resource, resourceUsageReadWrite);
-    orderBuffers(destination + copy.destination.start, copy.destination.length,
-                 source + copy.source.start, copy.source.length);
+    const auto in = [](const BlitMemory& tensor, GPUVirtualAddressRange range) {
+        range.start += tensor.address;
+        return range;
+    };
+    const BlitUtil::ResourceOverlappingTracker::Access access{in(source, copy.source),
+                                                              in(destination, copy.destination)};
+    beginSeen({&access, 1});
     _buffers[Slots::sourceBuffer] = source.address;
     _buffers[Slots::destinationBuffer] = destination.address;
     bindRecord(Slots::bufferRecord, copy.arguments);
     const auto& kernel = _context.common.device.driverPipelines->tensorBlit(0);
     const auto threads = std::uint32_t(copy.threads);
     launch(kernel, {threads, 1, 1}, {std::min(threads, kernel.variant->maximumThreads), 1, 1});
+    endSeen();
 }
 
 // ---- Indirect command buffers
@@ -225,15 +251,19 @@ void QSLBlitDispatchContext::blitICBCommon(const BlitMemory& commands, const Bli
                                            const IndirectBlitArguments& record,
                                            std::uint32_t count) {
     makeRoom();
-    waitForAll();
     use(*commands.resource, resourceUsageReadWrite);
     if (source.resource) use(*source.resource, resourceUsageRead);
+    // No other blit touches this memory, so that a byte of it can stand for each command.
+    const BlitUtil::ResourceOverlappingTracker::Access access{
+        {source.address + record.sourceFirst, source.resource ? count : 0},
+        {commands.address + record.first, count}};
+    beginSeen({&access, 1});
     _buffers[IndirectBlitSlots::commands] = commands.address;
     _buffers[IndirectBlitSlots::source] = source.address;
     bindRecord(IndirectBlitSlots::record, record);
     const auto& kernel = kernelOf(UberBlit::indirectCommands);
     launch(kernel, {count, 1, 1}, {std::min(count, kernel.variant->maximumThreads), 1, 1});
-    barrier();
+    endSeen();
 }
 
 }  // namespace Zarn

@@ -8,6 +8,7 @@
 #include "driver/blit/blit_commands.h"
 #include "driver/blit/dependent_blits.h"
 #include "driver/compute/argument_tables.h"
+#include "driver/hardware/compute_words.h"
 #include "driver/hardware/uber_blit_arguments.h"
 #include "driver/programs/argument_gathering.h"
 
@@ -43,6 +44,9 @@ private:
     BlitMemory copyOf(std::span<const std::uint8_t> bytes) override;
     BlitMemory allocateBounceBuffer() override;
     void barrier() override;
+    void beginSeen(Accesses accesses) override;
+    void endSeen() override;
+    Synchronise* endOfStream() const;
     BlitMemory patternFor(const BlitMemory& destination,
                           std::span<const std::uint8_t> pattern) override;
     bool ordersBuffers() const override { return _bufferOrder == BufferOrder::tracked; }
@@ -67,6 +71,7 @@ private:
 
     ComputeContext& _context;
     const BufferOrder _bufferOrder;
+    Synchronise* _barrierForDispatches = nullptr;  ///< behind the last blit that they see
 
     // The kernels' own argument table.
     std::array<std::uint64_t, UberBlitSlots::buffers> _buffers{};

@@ -44,8 +44,7 @@ protected:
         ASSERT_FALSE(buffer->error()) << buffer->error()->description;
     }
     template <class Encode>
-    void runNext(Encode&& encode) {
-        const TLQReportCollector reports;
+    auto encodeNext(Encode&& encode) {
         const auto allocator = device->newCommandAllocator();
         const auto commands = device->newCommandBuffer();
         commands->beginCommandBufferWithAllocator(allocator.get());
@@ -53,6 +52,12 @@ protected:
         encode(*encoder);
         encoder->endEncoding();
         commands->endCommandBuffer();
+        return commands;
+    }
+    template <class Encode>
+    void runNext(Encode&& encode) {
+        const TLQReportCollector reports;
+        const auto commands = encodeNext(encode);
         ASSERT_TRUE(commitAndWait(*device, *queueNext, *commands));
         ASSERT_EQ(reports.reports(), std::vector<std::string>{});
     }

@@ -588,7 +588,7 @@ TEST_P(Blits, TensorsTakeSlicesOfOthers) {
 }
 
 /// What the encoder writes, without anybody running it.
-std::size_t countOf(const char* word, GantrelTellanCommandBuffer& buffer) {
+std::size_t countOf(const char* word, GantrelTellanCommandBufferBase& buffer) {
     buffer.commitEncoder();
     const auto result = platform::gpu::walk(buffer.commandBufferStorage()->submission({}), true);
     EXPECT_EQ(result.faults, std::vector<std::string>{});
@@ -1016,6 +1016,61 @@ TEST_F(BlitEncoders, WaitWhereSlicesOfTensorsMeet) {
     };
     EXPECT_EQ(barriers(2), 0u);
     EXPECT_EQ(barriers(1), 1u);
+}
+
+/// Dispatches of version 4 see some blits without a barrier of the application. One stands behind
+/// all that follow each other.
+TEST_F(BlitEncoders, ShareTheBarrierInFrontOfDispatches) {
+    const auto tensors = platform::make<TLQTensorDescriptor>();
+    tensors->dimensions = {16, 4};
+    const auto tensor = device->newTensorWithDescriptor(tensors.get());
+    const auto draws = platform::make<TLQIndirectCommandBufferDescriptor>();
+    draws->commandTypes = TLQIndirectCommandTypeDraw;
+    const auto draw = device->newIndirectCommandBufferWithDescriptor(draws.get(), 8, 0);
+    const auto data = counting(64);
+    using Encoder = GantrelTellan4ComputeCommandEncoder;
+    const auto copyRow = [&](Encoder& encoder, std::uint64_t from, std::uint64_t to) {
+        encoder.copyFromTensor(tensor.get(), {{0, from}, {16, 1}}, tensor.get(),
+                               {{0, to}, {16, 1}});
+    };
+    const auto reset = [&](Encoder& encoder, std::uint64_t first) {
+        encoder.resetCommandsInBuffer(draw.get(), {first, 2});
+    };
+    const struct {
+        const char* name;
+        std::function<void(Encoder&)> encode;
+        std::size_t barriers;
+    } cases[] = {
+        {"apart",
+         [&](auto& encoder) {
+             copyRow(encoder, 0, 1);
+             copyRow(encoder, 0, 2);
+             for (const auto first : {0, 2, 4}) reset(encoder, first);
+         },
+         1},
+        {"the second reads what the first wrote",
+         [&](auto& encoder) {
+             copyRow(encoder, 0, 1);
+             copyRow(encoder, 1, 2);
+         },
+         2},
+        {"the same commands",
+         [&](auto& encoder) {
+             reset(encoder, 0);
+             reset(encoder, 1);
+         },
+         2},
+        {"others between them",
+         [&](auto& encoder) {
+             reset(encoder, 0);
+             encoder.fillBuffer(data.get(), {0, 64}, 1);
+             reset(encoder, 2);
+         },
+         2},
+    };
+    for (const auto& [name, encode, barriers] : cases) {
+        EXPECT_EQ(countOf("Fence 1", *encodeNext(encode)), barriers) << name;
+    }
 }
 
 TEST_F(BlitEncoders, CopyFormatsThatAreStoredAlikeAtOnce) {
