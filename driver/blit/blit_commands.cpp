@@ -40,8 +40,14 @@ GPUVirtualAddressRange BlitCommands::trackedRange(const BlitMemory& memory,
     return {memory.address, size};
 }
 
-BlitMemory BlitCommands::bounceBuffer() {
-    if (!_bounceBuffer.resource) _bounceBuffer = allocateBounceBuffer();
+BlitMemory BlitCommands::bounceBuffer(std::uint64_t bytes) {
+    if (_bounceBytes < bytes) {
+        bytes = std::max<std::uint64_t>(bytes, bounceBytes);
+        const auto larger = allocateBounceBuffer(bytes);
+        if (!larger.resource) return {};
+        _bounceBuffer = larger;
+        _bounceBytes = bytes;
+    }
     return _bounceBuffer;
 }
 

@@ -131,9 +131,10 @@ public:
     /// Between pieces of a copy that share the application's memory. What else blits share, they
     /// wait for by themselves.
     void order();
-    /// Memory for copies that overlap themselves.
+    /// Memory for what cannot be copied at once: the same each time, until somebody needs more of
+    /// it. Empty when the GPU has no more.
     static constexpr std::uint32_t bounceBytes = 32768;
-    BlitMemory bounceBuffer();
+    BlitMemory bounceBuffer(std::uint64_t bytes = bounceBytes);
 
 protected:
     static constexpr std::uint64_t blitResources = 96;  ///< more than any blit needs
@@ -144,7 +145,7 @@ protected:
     virtual void useSamples(GantrelTellanResource& samples) = 0;
     /// In memory that lives as long as the record.
     virtual BlitMemory copyOf(std::span<const std::uint8_t> bytes) = 0;
-    virtual BlitMemory allocateBounceBuffer() = 0;
+    virtual BlitMemory allocateBounceBuffer(std::uint64_t bytes) = 0;
     virtual void barrier() = 0;
 
     /// The bytes of a pattern, as its launches want them.
@@ -179,6 +180,7 @@ private:
     GPUVirtualAddressRange trackedRange(const BlitMemory& memory, std::uint64_t size) const;
 
     BlitMemory _bounceBuffer;
+    std::uint64_t _bounceBytes = 0;
     bool _copiesSamples = false;
 };
 

@@ -292,13 +292,14 @@ void BlitContext::copySingleElement(const BlitTexturePlace& destination,
     }
 }
 
-void BlitContext::copyThroughMemory(const BlitTexturePlace& destination,
-                                    const BlitTexturePlace& source, const TLQSize& size) {
-    constexpr std::uint64_t mostColumns = 64, rowAlignment = 16;
+/// Pieces have whole macroblocks, and rows that the GPU reads as a texture.
+void BlitContext::addDetour(const BlitTexturePlace& destination, const BlitTexturePlace& source,
+                            const TLQSize& size) {
+    constexpr std::uint64_t mostBytes = 4 << 20, mostColumns = 1024, macroblock = 32,
+                            rowAlignment = 16;
     const auto columns = std::min(size.width, mostColumns);
     const auto rowBytes = roundUp(columns * source.texelBytes(), rowAlignment);
-    const auto rows = BlitCommands::bounceBytes / rowBytes;
-    const BlitBuffer memory{_commands.bounceBuffer(), rowBytes, rowBytes * rows};
+    const auto rows = std::min(size.height, mostBytes / rowBytes / macroblock * macroblock);
     for (std::uint64_t z = 0; z < size.depth; ++z) {
         for (std::uint64_t y = 0; y < size.height; y += rows) {
             for (std::uint64_t x = 0; x < size.width; x += columns) {
@@ -306,13 +307,33 @@ void BlitContext::copyThroughMemory(const BlitTexturePlace& destination,
                     place.origin = {place.origin.x + x, place.origin.y + y, place.origin.z + z};
                     return place;
                 };
-                const TLQSize piece{std::min(columns, size.width - x),
-                                    std::min(rows, size.height - y), 1};
-                copyTextureToBuffer(memory, at(source), piece);
-                copyBufferToTexture(at(destination), piece, memory);
+                if (_detourBytes + rows * rowBytes > mostBytes) finishDetours();
+                _detours.push_back(
+                    {at(destination),
+                     at(source),
+                     {std::min(columns, size.width - x), std::min(rows, size.height - y), 1},
+                     _detourBytes,
+                     rowBytes});
+                _detourBytes += rows * rowBytes;
             }
         }
     }
+}
+
+/// All pieces leave before the first arrives, so that they wait for each other just once.
+void BlitContext::finishDetours() {
+    if (_detours.empty()) return;
+    const auto memory = _commands.bounceBuffer(_detourBytes);
+    if (memory.resource) {
+        for (const auto& [destination, source, size, offset, rowBytes] : _detours) {
+            copyTextureToBuffer({memory + offset, rowBytes}, source, size);
+        }
+        for (const auto& [destination, source, size, offset, rowBytes] : _detours) {
+            copyBufferToTexture(destination, size, {memory + offset, rowBytes});
+        }
+    }
+    _detours.clear();
+    _detourBytes = 0;
 }
 
 namespace {
@@ -358,7 +379,7 @@ void BlitContext::copyPlane(const BlitTexturePlace& destination, const BlitTextu
     const auto toFormat = formatOf(destination, alias), fromFormat = formatOf(source, alias);
     const bool needBoth = destination.needsItsChannels() && source.needsItsChannels();
     if (needBoth && !areStoredAlike(toFormat, fromFormat)) {
-        return copyThroughMemory(destination, source, size);
+        return addDetour(destination, source, size);
     }
     // Video in rows takes texels of any format, and has none of its own.
     const bool takesSource = source.needsItsChannels() || toFormat.kernelCode == 0;
@@ -391,6 +412,7 @@ void BlitContext::copyTextureRegion(const BlitTexturePlace& destination,
         from.plane = plane + planes.source;
         copyPlane(to, from, size);
     }
+    finishDetours();
 }
 
 namespace {
@@ -521,9 +543,10 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
     const auto &to = destination.impl(), &from = source.impl();
     const LevelPairs pairs(destination, source, slices, levels);
     if (to.isSparse() || from.isSparse() || to.layout.order != from.layout.order) {
-        return pairs.each([&](const BlitTexturePlace& a, const BlitTexturePlace& b) {
+        pairs.each([&](const BlitTexturePlace& a, const BlitTexturePlace& b) {
             copyPlane(a, b, smaller(a.levelSize(), b.levelSize()));
         });
+        return finishDetours();
     }
 
     // Both may show the same memory. What would overwrite something still to be read moves as
@@ -548,6 +571,7 @@ void BlitContext::copyTextureToTexture(const BlitTexturePlace& destination,
             addMoves(moves, a, b, i);
         }
     });
+    finishDetours();
     joinMoves(moves);
     // Rows that lie closer together in one texture may move in both directions.
     const auto down = std::stable_partition(moves.begin(), moves.end(), [](const Move& move) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "driver/blit/blit_commands.h"
 #include "driver/blit/texture_place.h"
@@ -68,11 +69,12 @@ private:
     void copySamplesToBuffer(const BlitBuffer& destination, const BlitImage& source,
                              const BlitRegion& region, const BlitFormat& format,
                              std::uint32_t texelBytes);
+    /// Of some, pieces only arrive with `finishDetours`.
     void copyPlane(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                    TLQSize size);
-    /// Between compressed levels whose formats are stored differently.
-    void copyThroughMemory(const BlitTexturePlace& destination, const BlitTexturePlace& source,
-                           const TLQSize& size);
+    void addDetour(const BlitTexturePlace& destination, const BlitTexturePlace& source,
+                   const TLQSize& size);
+    void finishDetours();
     /// Of one image.
     void copySingleElement(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                            const TLQSize& size);
@@ -83,6 +85,14 @@ private:
                      std::uint8_t header);
 
     BlitCommands& _commands;
+    /// Texels go through memory between compressed levels whose formats are stored differently.
+    struct Detour {
+        BlitTexturePlace destination, source;
+        TLQSize size;
+        std::uint64_t offset, rowBytes;  ///< in that memory
+    };
+    std::vector<Detour> _detours;
+    std::uint64_t _detourBytes = 0;
 };
 
 }  // namespace Zarn

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "driver/device/device.h"
+#include "driver/device/fenwor_device.h"
 #include "driver/hardware/resource_usage.h"
+#include "driver/resources/buffer.h"
 #include "driver/resources/sampler.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/submission/context_common.h"
@@ -62,6 +65,21 @@ BlitScale::BlitScale(const Blit& blit) {
     x = float(from.width) / float(to.width);
     y = float(from.height) / float(to.height);
     depth = float(from.depth) / float(to.depth);
+}
+
+BlitMemory makeBounceBuffer(ContextCommon& common, std::uint64_t bytes) {
+    if (bytes <= BlitCommands::bounceBytes) {
+        const auto room = common.buffers.allocate(poolBounceBuffer, bytes, 1);
+        return {common.resourceOf(poolBounceBuffer), room.gpu};
+    }
+    const auto buffer = platform::make<ZarnBuffer>();
+    if (!buffer->initInternalBufferWithDevice(&common.device.runtimeDevice, bytes,
+                                              TLQResourceOptionsStorageModePrivate)) {
+        common.commandBuffer.owner->fail("copyFromTexture", "There is no memory for the copy");
+        return {};
+    }
+    common.storage.apiResources.add(buffer.get());  // until the GPU is done
+    return {buffer.get(), buffer->gpuAddress()};
 }
 
 void useSampleBuffer(ContextCommon& common, GantrelTellanResource& samples) {

@@ -165,10 +165,9 @@ BlitMemory BlitDispatchContext::copyOf(std::span<const std::uint8_t> bytes) {
     return {nullptr, room.gpu};
 }
 
-BlitMemory BlitDispatchContext::allocateBounceBuffer() {
+BlitMemory BlitDispatchContext::allocateBounceBuffer(std::uint64_t bytes) {
     beginComputePassIfNeeded();
-    const auto room = _common.buffers.allocate(poolBounceBuffer, bounceBytes, 1);
-    return {_common.storage.blocks[poolBounceBuffer].resource, room.gpu};
+    return makeBounceBuffer(_common, bytes);
 }
 
 // ---- Launches

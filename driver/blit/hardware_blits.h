@@ -93,7 +93,7 @@ private:
     void use(GantrelTellanResource& resource, std::uint32_t usage) override;
     void useSamples(GantrelTellanResource& samples) override;
     BlitMemory copyOf(std::span<const std::uint8_t> bytes) override;
-    BlitMemory allocateBounceBuffer() override;
+    BlitMemory allocateBounceBuffer(std::uint64_t bytes) override;
     void barrier() override;
     BlitMemory patternFor(const BlitMemory& destination,
                           std::span<const std::uint8_t> pattern) override;

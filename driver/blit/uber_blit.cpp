@@ -107,10 +107,8 @@ void QSLBlitDispatchContext::endSeen() {
     if (!_context.substreams.isRecording()) _barrierForDispatches = endOfStream() - 1;
 }
 
-BlitMemory QSLBlitDispatchContext::allocateBounceBuffer() {
-    auto& common = _context.common;
-    const auto room = common.buffers.allocate(poolBounceBuffer, bounceBytes, 1);
-    return {common.storage.blocks[poolBounceBuffer].resource, room.gpu};
+BlitMemory QSLBlitDispatchContext::allocateBounceBuffer(std::uint64_t bytes) {
+    return makeBounceBuffer(_context.common, bytes);
 }
 
 // ---- Buffers

@@ -42,7 +42,7 @@ private:
     void use(GantrelTellanResource& resource, std::uint32_t usage) override;
     void useSamples(GantrelTellanResource& samples) override;
     BlitMemory copyOf(std::span<const std::uint8_t> bytes) override;
-    BlitMemory allocateBounceBuffer() override;
+    BlitMemory allocateBounceBuffer(std::uint64_t bytes) override;
     void barrier() override;
     void beginSeen(Accesses accesses) override;
     void endSeen() override;

@@ -1073,19 +1073,35 @@ TEST_F(BlitEncoders, ShareTheBarrierInFrontOfDispatches) {
     }
 }
 
-TEST_F(BlitEncoders, CopyFormatsThatAreStoredAlikeAtOnce) {
+/// What is stored in another way goes through memory, and waits there for all levels.
+TEST_F(BlitEncoders, CopyBetweenFormatsInFewPieces) {
+    constexpr std::uint64_t side = 1024, levels = 3;
     const auto texture = [&](std::uint64_t format) {
         const auto descriptor = platform::make<TLQTextureDescriptor>();
         descriptor->pixelFormat = format;
-        descriptor->width = descriptor->height = 256;
+        descriptor->width = descriptor->height = side;
+        descriptor->mipmapLevelCount = levels;
         return device->newTextureWithDescriptor(descriptor.get());
     };
-    const auto from = texture(TLQPixelFormatDepth32), to = texture(TLQPixelFormatR32UI);
-    const auto buffer = queue->commandBuffer();
-    const auto encoder = buffer->blitCommandEncoder();
-    encoder->copyFromTexture(from.get(), 0, 0, {}, {256, 256, 1}, to.get(), 0, 0, {});
-    encoder->endEncoding();
-    EXPECT_EQ(countOf("launch", *buffer), 1u);
+    const struct {
+        std::uint64_t from, to, firstLevel, levels;
+        std::size_t launches, barriers;
+    } cases[] = {
+        {TLQPixelFormatDepth32, TLQPixelFormatR32UI, 0, 1, 1, 0},
+        {TLQPixelFormatRGBA8, TLQPixelFormatR32F, 0, 1, 2, 1},
+        {TLQPixelFormatRGBA8, TLQPixelFormatR32F, 1, 2, 4, 1},
+    };
+    for (const auto& [from, to, firstLevel, levelCount, launches, barriers] : cases) {
+        SCOPED_TRACE(launches);
+        const auto source = texture(from), destination = texture(to);
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->blitCommandEncoder();
+        encoder->copyFromTexture(source.get(), 0, firstLevel, destination.get(), 0, firstLevel, 1,
+                                 levelCount);
+        encoder->endEncoding();
+        EXPECT_EQ(countOf("launch", *buffer), launches);
+        EXPECT_EQ(countOf("Synchronise", *buffer), barriers);
+    }
 }
 
 /// Inside a texture, all but the first, which nobody reads. Into an equal one, those that are
