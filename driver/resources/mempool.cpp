@@ -172,19 +172,33 @@ void Mempool::reserve(const std::uint64_t* indices, std::uint64_t count) {
 }
 
 void Mempool::copy(std::uint32_t from, std::uint32_t to, std::uint32_t count) {
-    constexpr std::uint32_t most = 256;  // nobody waits long for the lock
-    for (std::uint32_t done = 0; done < count;) {
-        std::lock_guard lock(_shares.ofThread().lock);
-        for (const auto end = std::min(done + most, count); done < end; ++done) {
-            const auto next = from < to ? count - 1 - done : done;
-            for (unsigned array = 0; array < _layout.entryBytes.size(); ++array) {
-                auto *source = words(from + next, array), *target = words(to + next, array);
-                for (auto left = _layout.entryBytes[array]; left != 0; left -= sizeof *target) {
-                    std::atomic_ref(*target++).store(
-                        std::atomic_ref(*source++).load(std::memory_order_relaxed),
-                        std::memory_order_relaxed);
-                }
-            }
+    constexpr std::uint32_t most = 1024;  // nobody waits long for the lock
+    const bool isBackwards = from < to;
+    while (count != 0) {
+        // A piece that lies in one tile on both sides.
+        const auto room = [&](std::uint32_t first) {
+            return isBackwards ? (first + count - 1) % _tileEntries + 1
+                               : _tileEntries - first % _tileEntries;
+        };
+        const auto piece = std::min({most, count, room(from), room(to)});
+        count -= piece;
+        const auto skipped = isBackwards ? count : 0;
+        copyPiece(from + skipped, to + skipped, piece, isBackwards);
+        if (!isBackwards) from += piece, to += piece;
+    }
+}
+
+void Mempool::copyPiece(std::uint32_t from, std::uint32_t to, std::uint32_t count,
+                        bool isBackwards) {
+    std::lock_guard lock(_shares.ofThread().lock);
+    for (unsigned array = 0; array < _layout.entryBytes.size(); ++array) {
+        auto *const source = words(from, array), *const target = words(to, array);
+        const std::size_t size = std::size_t(count) * _layout.entryBytes[array] / sizeof *target;
+        for (std::size_t i = 0; i < size; ++i) {
+            const auto next = isBackwards ? size - 1 - i : i;
+            std::atomic_ref(target[next])
+                .store(std::atomic_ref(source[next]).load(std::memory_order_relaxed),
+                       std::memory_order_relaxed);
         }
     }
 }

@@ -164,6 +164,7 @@ private:
     }
 
     void growAhead(std::uint32_t lastIndex);
+    void copyPiece(std::uint32_t from, std::uint32_t to, std::uint32_t count, bool isBackwards);
 
     // With all locks held: these concern all free indices.
     void gatherSpares();

@@ -3,6 +3,7 @@
 #include "tests/resources/runtime_textures.h"
 
 #include <atomic>
+#include <cstring>
 #include <thread>
 
 #include "driver/resources/resource_heap.h"
@@ -347,6 +348,34 @@ TEST_F(TexturesAtWork, ViewPoolsHoldTheWordsOfTexturesThatNeedNotLive) {
     EXPECT_EQ(imageOf(pool->baseResourceID() + 7), view);
     EXPECT_EQ(imageOf(pool->baseResourceID() + 8), null);
     EXPECT_EQ(pool->copyResourceViewsFromPool(pool.get(), {39999, 2}, 0), 0u);
+}
+
+TEST_F(TexturesAtWork, ViewPoolsCopyRangesThatOverlap) {
+    constexpr std::uint64_t count = 40000;  // more than lie side by side
+    const auto descriptor = make<TLQTextureViewPoolDescriptor>();
+    descriptor->resourceViewCount = count;
+    const auto pool = device->newTextureViewPoolWithDescriptor(descriptor.get());
+    ASSERT_TRUE(pool);
+    auto& entries = device->impl()->pools->imageStates;
+    const auto base = std::uint32_t(pool->baseResourceID());
+    std::vector<std::uint64_t> expected(count);
+    for (std::uint32_t i = 0; i < count; ++i) {
+        expected[i] = i;
+        entries.writeAll(base + i, Zarn::ImageState{i}, Zarn::PixelBackEndState{0, i},
+                         std::uint64_t(i));
+    }
+    std::minstd_rand random;
+    for (int i = 0; i < 20; ++i) {
+        const auto length = random() % count, from = random() % (count - length),
+                   to = random() % (count - length);
+        pool->copyResourceViewsFromPool(pool.get(), {from, length}, to);
+        std::memmove(&expected[to], &expected[from], length * sizeof expected[0]);
+    }
+    for (std::uint32_t i = 0; i < count; ++i) {
+        ASSERT_EQ(entries.read<Zarn::ImageState>(base + i)[0], expected[i]) << i;
+        ASSERT_EQ(entries.read<Zarn::PixelBackEndState>(base + i, 1)[1], expected[i]) << i;
+        ASSERT_EQ(entries.read<std::uint64_t>(base + i, 2), expected[i]) << i;
+    }
 }
 
 TEST_F(TexturesAtWork, BlocksOfALevelAsPixels) {
