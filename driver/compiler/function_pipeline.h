@@ -24,8 +24,7 @@ struct FunctionRequest {
                 .descriptor = descriptor,
                 .settings = *descriptor,
                 .linked = *descriptor,
-                .descriptorData = stage.descriptorData,
-                .pipelineScript = descriptor->newPipelineScript()};
+                .descriptorData = stage.descriptorData};
     }
 };
 

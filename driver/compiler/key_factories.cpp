@@ -7,6 +7,7 @@
 #include "driver/device/device.h"
 
 ReflectionKey ReflectionKey::initGPUCompilerSPIOptionsHash(const platform::Dictionary& options) {
+    if (options.empty()) return {};
     platform::Sha256 digest;
     for (const auto& [name, value] : options) {
         const std::uint64_t entry[] = {platform::valueHash(name), platform::valueHash(value)};
@@ -384,8 +385,8 @@ FragmentProgramKey UserProgramKeyFactory::CreateFragmentProgramKey(
     using More = FragmentOptionsWord;
     const auto stateless = overrides.statelessPipeline;
     FragmentProgramKey key;
-    fill(key, descriptor.fragment, stage);
-    if (!descriptor.openGLModeEnabled) key.descriptorData.clear();
+    const auto data = descriptor.openGLModeEnabled ? stage.descriptorData : nullptr;
+    fill(key, descriptor.fragment, {data, stage.hasDynamicLibraries});
     key.supportsIndirectCommandBuffers = descriptor.supportIndirectCommandBuffers;
     key.drawBuffers = drawBuffers;
     key.vertexVaryings = std::move(vertexVaryings);

@@ -102,7 +102,6 @@ StageRequest RenderCompile::stageRequest(const StageOfRequest<FunctionProgram>& 
             .settings = request.settings,
             .linked = linked,
             .descriptorData = stage.descriptorData,
-            .pipelineScript = request.settings.newPipelineScript(),
             .archiverId = _archiverId,
             .isAnalysis = isAnalysis};
 }

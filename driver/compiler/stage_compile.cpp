@@ -241,7 +241,7 @@ Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
     if (!usesArchives<Variant>(request)) return data;
     data->binaryArchives = settings.binaryArchives;
     data->destinationBinaryArchive = request.pipeline.client.destinationArchive;
-    data->yirScript = request.pipelineScript;
+    data->yirScript = settings.newPipelineScript();
     if (request.isAnalysis) {
         data->pipelineOptions = request.pipeline.options & archiveOptions;
         // Pipelines that share the function find there what the first one has learned.

@@ -75,7 +75,7 @@ struct StageRequest {
     Ref<platform::Object> descriptor;  ///< that the next two belong to
     const TLQPipelineSettings& settings;
     const TLQPipelineStage& linked;
-    Ref<platform::Data> descriptorData = {}, pipelineScript = {};
+    Ref<platform::Data> descriptorData = {};
     Ref<platform::Object> archiverId = {};  ///< from the compile of the stage before
     bool isAnalysis = false;  ///< the program only tells about itself; applications never see it
     bool needsOlderInterfaces = false;  ///< of the compiler's service

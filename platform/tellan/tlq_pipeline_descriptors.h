@@ -48,7 +48,7 @@ struct TLQPipelineSettings {
     bool forceResourceIndex = false;
 
     /// Without a script, archives do not know the functions of the pipeline.
-    Ref<platform::Data> newPipelineScript() const { return nullptr; }
+    virtual Ref<platform::Data> newPipelineScript() const { return nullptr; }
 
     template <class V>
     void visit(V&& v) const {
@@ -109,7 +109,7 @@ public:
     std::uint64_t maxAccelerationStructureTraversalDepth = 0;
     TLQRelocations relocations;  ///< resolved when the program is linked; no part of its code
 
-    Ref<platform::Data> newPipelineScript() const;
+    Ref<platform::Data> newPipelineScript() const override;
     /// What the compiler is told of the pipeline.
     Ref<platform::Data> newSerializedComputeData() const;
     bool validateWithDevice(GantrelTellanDevice* device, Ref<TLQError>* error = nullptr) const;
@@ -192,7 +192,7 @@ struct TLQRenderPipelineSettings : TLQPipelineSettings {
     Ref<platform::Data> newSerializedFragmentData() const;
     Ref<platform::Data> newSerializedMeshData() const;
     Ref<platform::Data> newSerializedObjectData() const;
-    Ref<platform::Data> newPipelineScript() const;
+    Ref<platform::Data> newPipelineScript() const override;
 
     template <class V>
     void visit(V&& v) const {
@@ -269,7 +269,7 @@ public:
     std::uint64_t maxTotalThreadsPerThreadgroup = 0;
     bool threadgroupSizeMatchesTileSize = false;
 
-    Ref<platform::Data> newPipelineScript() const;
+    Ref<platform::Data> newPipelineScript() const override;
     Ref<platform::Data> newSerializedTileData() const;
     bool validateWithDevice(GantrelTellanDevice* device, Ref<TLQError>* error = nullptr) const;
 

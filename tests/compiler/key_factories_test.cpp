@@ -153,7 +153,8 @@ TEST_F(KeyFactories, TilesAndLibraries) {
 
 TEST(ReflectionKeys, OneForEachSetOfOptions) {
     const auto hash = ReflectionKey::initGPUCompilerSPIOptionsHash;
-    EXPECT_EQ(hash({}).hash, platform::Sha256().finish());
+    EXPECT_EQ(hash({}), ReflectionKey());
+    EXPECT_NE(hash({{"a", 1}}), ReflectionKey());
     EXPECT_NE(hash({{"a", 1}}), hash({{"a", 2}}));
 }
 
