@@ -73,13 +73,22 @@ void UserCommonShaderFactory::compileVisibleFunction(
     _device.impl()->compiler->countArchives(*request);
     const CompileTrace trace{libraryCompiles, client.traceIdentifier(_device), function};
     trace.begins(async);
-    _device.compiler()->compileFunctionRequest(
-        request.get(), client.compilerTask.get(),
-        [device = Ref<ZarnFenworFamilyDevice>(&_device), trace,
-         done = std::move(done)](const TLQBinaryRequestReply& reply) {
-            trace.ends();
-            done(reply, errorOf(reply));
-        });
+    const auto receive = [device = Ref<ZarnFenworFamilyDevice>(&_device), trace,
+                          done = std::move(done)](const TLQBinaryRequestReply& reply) {
+        trace.ends();
+        done(reply, errorOf(reply));
+    };
+    const auto send = [request, service = Ref(_device.compiler()),
+                       task = client.compilerTask](TLQCompiler::Handler handler) {
+        service->compileFunctionRequest(request.get(), task.get(), std::move(handler));
+    };
+    send([=](const TLQBinaryRequestReply& reply) {
+        const bool isDamaged =
+            reply.image && !CorvicDeserializedReply().deserialize(reply.image->span());
+        if (!isDamaged || request->binaryArchives.empty()) return receive(reply);
+        request->binaryArchives.clear();  // one of them may be the reason
+        send(receive);
+    });
 }
 
 void UserCommonShaderFactory::createDynamicLibraryForFunction(

@@ -189,23 +189,20 @@ CompileTrace StageCompile<Key, Variant>::trace() const {
 }
 
 template <class Key, class Variant>
-void StageCompile<Key, Variant>::compile(std::function<void(Outcome)> done) {
+void StageCompile<Key, Variant>::compile(std::function<void(Outcome)> done, bool asksArchives) {
     const auto& device = request.pipeline.device;
     const auto compileOptions =
         request.isAnalysis ? 0
                            : _program.reflections.getOrCreateCompileOptions(
                                  request.pipeline.options | basicReflection, _reflectionKey.hash);
-    const auto data = makeRequest(compileOptions);
+    const auto data = makeRequest(compileOptions, asksArchives);
     trace().begins(request.pipeline.async);
     const auto handler = [=, self = this->shared_from_this()](const auto& reply,
                                                               const auto& metadata) {
         auto outcome = self->takeReply(reply, metadata);
-        // A new analysis takes the place of one that is no good.
-        const bool mayBeArchived =
-            self->request.isAnalysis && self->request.pipeline.client.destinationArchive;
-        if (!outcome && metadata.image && mayBeArchived &&
-            !std::exchange(self->_archiveIsDamaged, true)) {
-            return self->compile(done);
+        // An archive may be damaged. What is compiled anew takes the place of what it had.
+        if (!outcome && metadata.image && !data->binaryArchives.empty()) {
+            return self->compile(done, false);
         }
         if (!self->request.isAnalysis) {
             self->_program.reflections.signalPending(compileOptions, metadata.reflection,
@@ -224,7 +221,7 @@ void StageCompile<Key, Variant>::compile(std::function<void(Outcome)> done) {
 
 template <class Key, class Variant>
 Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
-    std::uint64_t compileOptions) const {
+    std::uint64_t compileOptions, bool asksArchives) const {
     const auto& settings = request.settings;
     auto data = platform::make<TLQCompileFunctionRequestData>();
     data->sync = !request.pipeline.async;
@@ -239,14 +236,14 @@ Ref<TLQCompileFunctionRequestData> StageCompile<Key, Variant>::makeRequest(
     data->timeoutInSeconds = settings.compilerTimeoutInSeconds;
     data->gpuCompilerSPIOptions = settings.gpuCompilerSPIOptions;
     if (!usesArchives<Variant>(request)) return data;
-    data->binaryArchives = settings.binaryArchives;
+    if (asksArchives) data->binaryArchives = settings.binaryArchives;
     data->destinationBinaryArchive = request.pipeline.client.destinationArchive;
     data->yirScript = settings.newPipelineScript();
     if (request.isAnalysis) {
         data->pipelineOptions = request.pipeline.options & archiveOptions;
         // Pipelines that share the function find there what the first one has learned.
         const auto& archive = data->destinationBinaryArchive;
-        if (archive && !_archiveIsDamaged) data->binaryArchives.push_back(archive);
+        if (archive && asksArchives) data->binaryArchives.push_back(archive);
     } else {
         data->pipelineOptions = request.pipeline.options | basicReflection;
         if (!(compileOptions & TLQPipelineOptionReflection)) {
@@ -279,12 +276,8 @@ typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::takeRep
         outcome.instrumentation = metadata.debugInstrumentationData;
         return outcome;
     }
-    const auto& settings = request.settings;
-    const auto& library = settings.pipelineLibrary;
-    const bool isOnlyLookedUp =
-        library && library->pipelineCache && library->disableRunTimeCompilation;
-    // With an image that is no good, the archive may be damaged, and not the function.
-    outcome.mayTryAgain = isOnlyLookedUp || (metadata.image && !settings.binaryArchives.empty());
+    const auto& library = request.settings.pipelineLibrary;
+    outcome.mayTryAgain = library && library->pipelineCache && library->disableRunTimeCompilation;
     return outcome;
 }
 

@@ -111,11 +111,11 @@ public:
 
 private:
     Ref<platform::Object> _instrumentation;
-    bool _archiveIsDamaged = false;  ///< it had an analysis that is no good
     bool compilesAlone() const;
     CompileTrace trace() const;
-    void compile(std::function<void(Outcome)> done);
-    Ref<TLQCompileFunctionRequestData> makeRequest(std::uint64_t compileOptions) const;
+    void compile(std::function<void(Outcome)> done, bool asksArchives = true);
+    Ref<TLQCompileFunctionRequestData> makeRequest(std::uint64_t compileOptions,
+                                                   bool asksArchives) const;
     Outcome takeReply(const CorvicDeserializedReply& reply,
                       const CompileFunctionReplyMetadata& metadata);
     Outcome build(const CorvicDeserializedReply& reply, const Ref<platform::Data>& image) const;

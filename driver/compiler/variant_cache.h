@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "driver/compiler/compile_program.h"
 #include "platform/runtime/mutex.h"
 #include "platform/runtime/value.h"
 #include "platform/runtime/work_queue.h"
@@ -37,8 +38,9 @@ struct CompileOutcome {
     explicit operator bool() const { return variant || emulation; }
     /// Nothing was found out about the program: whoever asks later may have more luck.
     bool isOpen() const {
-        const bool serviceFailed =
-            status == TLQCompilerErrorFatal || status == TLQCompilerErrorTimeout;
+        const bool serviceFailed = status == TLQCompilerErrorFatal ||
+                                   status == TLQCompilerErrorTimeout ||
+                                   message == internalCompileError;  // its answer was no good
         return mayTryAgain || serviceFailed;
     }
 };

@@ -203,13 +203,15 @@ TEST_F(ComputePipelines, RememberFailuresOfTheCompilerOnly) {
     fails = false;
     EXPECT_TRUE(make(later)) << failure();
 
-    // A crash or a timeout of the service says nothing of the function.
-    for (const auto status : {TLQCompilerErrorFatal, TLQCompilerErrorTimeout}) {
+    // A crash or a timeout of the service says nothing of the function, nor does a damaged answer.
+    TLQBinaryRequestReply damaged;
+    damaged.image = platform::Data::copy("damaged", 7);
+    for (const auto& reply : {platform::compilerFailure(TLQCompilerErrorFatal, "try again"),
+                              platform::compilerFailure(TLQCompilerErrorTimeout, "try again"),
+                              damaged, TLQBinaryRequestReply()}) {
         const auto unlucky = describe({.name = "blur"});
         {
-            const CompilerHook breaksDown([&](const CompileRequest&) -> Reply {
-                return platform::compilerFailure(status, "try again");
-            });
+            const CompilerHook breaksDown([&](const CompileRequest&) -> Reply { return reply; });
             EXPECT_FALSE(make(unlucky));
         }
         EXPECT_TRUE(make(unlucky)) << failure();

@@ -373,12 +373,16 @@ public:
         }
     }
 
+    /// How many kinds of pipelines the archive has taken.
+    int addPipelinesTo(_TLQBinaryArchive& archive) {
+        return archive.addComputePipelineFunctionsWithDescriptor(compute.get()) +
+               archive.addRenderPipelineFunctionsWithDescriptor(render.get()) +
+               archive.addRenderPipelineFunctionsWithDescriptor(bent.get()) +
+               archive.addMeshRenderPipelineFunctionsWithDescriptor(mesh.get(), 0) +
+               archive.addTileRenderPipelineFunctionsWithDescriptor(tile.get(), 0);
+    }
     void addTo(_TLQBinaryArchive& archive) {
-        EXPECT_TRUE(archive.addComputePipelineFunctionsWithDescriptor(compute.get()));
-        EXPECT_TRUE(archive.addRenderPipelineFunctionsWithDescriptor(render.get()));
-        EXPECT_TRUE(archive.addRenderPipelineFunctionsWithDescriptor(bent.get()));
-        EXPECT_TRUE(archive.addMeshRenderPipelineFunctionsWithDescriptor(mesh.get(), 0));
-        EXPECT_TRUE(archive.addTileRenderPipelineFunctionsWithDescriptor(tile.get(), 0));
+        EXPECT_EQ(addPipelinesTo(archive), 5);
         const auto sort = function("sort");
         Ref<TLQError> error;
         _device->compileVisibleFunction(sort.get(), nullptr, &archive, &error);
@@ -564,24 +568,27 @@ TEST(Archives, TakeProgramsFromEachOther) {
     EXPECT_EQ(Archived(device).missingIn(newer), std::vector<std::string>{});
 }
 
-/// An application that does without a damaged archive gets its pipelines.
+/// Applications get their pipelines all the same, and whoever adds them again mends the archive.
 TEST(Archives, SpoilNoFunctionWhenTheyAreDamaged) {
     const auto device = newDevice();
-    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
-    for (const bool hasImage : {true, false}) {
-        const Archived kinds(device);
+    for (const std::string name : {"sum", "place", "bend", "shade", "cull", "grow"}) {
+        const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+        Archived kinds(device);
         {
-            const CompilerHook damages([&](const CompileRequest&) {
-                TLQBinaryRequestReply reply;
-                if (hasImage) reply.image = platform::Data::copy("damaged", 7);
-                return reply;
-            });
-            EXPECT_FALSE(archive->addComputePipelineFunctionsWithDescriptor(kinds.compute.get()));
+            const CompilerHook damages(
+                [&](const CompileRequest& request) -> std::optional<TLQBinaryRequestReply> {
+                    if (request.name != name) return std::nullopt;
+                    TLQBinaryRequestReply reply;
+                    reply.image = platform::Data::copy("damaged", 7);
+                    return reply;
+                });
+            EXPECT_LT(kinds.addPipelinesTo(*archive), 5) << name;
         }
-        kinds.compute->binaryArchives = {archive};
-        EXPECT_FALSE(device->newComputePipelineStateWithDescriptor(kinds.compute.get()));
-        kinds.compute->binaryArchives = {};
-        EXPECT_TRUE(device->newComputePipelineStateWithDescriptor(kinds.compute.get()));
+        EXPECT_FALSE(kinds.missingIn(archive).empty()) << name;  // and name it now
+        EXPECT_TRUE(device->newComputePipelineStateWithDescriptor(kinds.compute.get())) << name;
+        EXPECT_TRUE(device->newRenderPipelineStateWithDescriptor(kinds.render.get())) << name;
+        kinds.addTo(*archive);
+        EXPECT_EQ(kinds.missingIn(archive), std::vector<std::string>{}) << name;
     }
 }
 
@@ -933,6 +940,33 @@ TEST(FunctionsByThemselves, SayWhyThereIsNone) {
         EXPECT_EQ(error->code, 3);
         EXPECT_EQ(error->description, "Internal error during function compilation");
     }
+}
+
+TEST(FunctionsByThemselves, MendDamagedArchivesThatTheyAreAddedTo) {
+    const auto device = newDevice();
+    const auto library = TLQLibrary::describe(device, {{.name = "weigh", .type = 5}});
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    const auto wishes = platform::make<TLQFunctionDescriptor>();
+    const auto compile = [&](_TLQBinaryArchive* destination) {
+        const auto weigh = library->newFunctionWithName("weigh");
+        Ref<TLQError> error;
+        destination ? device->compileVisibleFunction(weigh.get(), wishes.get(), destination, &error)
+                    : device->compileVisibleFunction(weigh.get(), wishes.get(), &error);
+        return !error;
+    };
+    {
+        const CompilerHook damages([](const CompileRequest&) {
+            TLQBinaryRequestReply reply;
+            reply.image = platform::Data::copy("damaged", 7);
+            return reply;
+        });
+        compile(archive.get());
+    }
+    wishes->binaryArchives = {archive};
+    EXPECT_TRUE(compile(nullptr));
+    EXPECT_TRUE(compile(archive.get()));
+    wishes->options = TLQFunctionOptionFailOnBinaryArchiveMiss;
+    EXPECT_TRUE(compile(nullptr));
 }
 
 /// Applications ask for it when they get the function, or later.
