@@ -1,6 +1,5 @@
 #include "driver/compiler/descriptor_conversion.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "driver/compiler/archive_next.h"
@@ -44,16 +43,6 @@ Ref<_TLQFunction> Tellan4To3ConversionUtility::createFunction(
         library->newFunctionWithDescriptor(classic.get(), destinationArchive.get(), &reason);
     if (!function) keepFirst(reason);
     return function;
-}
-
-Ref<_TLQFunction> Tellan4To3ConversionUtility::createStageFunction(
-    const TLQ4FunctionDescriptor* descriptor) {
-    const auto* const ready = dynamic_cast<const TLQ4LibraryFunctionDescriptor*>(descriptor);
-    if (!ready || !ready->library) return createFunction(descriptor);
-    const auto& functions = ready->library->functions();
-    const auto found = std::ranges::find(functions, ready->name,
-                                         [](const auto& function) { return function->name(); });
-    return found == functions.end() ? nullptr : *found;
 }
 
 Tellan4To3ConversionUtility::NamedFunction Tellan4To3ConversionUtility::findFunction(
@@ -193,7 +182,7 @@ Ref<TLQComputePipelineDescriptor> Tellan4To3ConversionUtility::createTLQComputeP
     classic->requiredThreadsPerThreadgroup = descriptor->requiredThreadsPerThreadgroup;
     classic->supportIndirectCommandBuffers = descriptor->supportIndirectCommandBuffers;
     classic->supportAddingBinaryFunctions = descriptor->supportBinaryLinking;
-    classic->computeFunction = createStageFunction(descriptor->computeFunctionDescriptor.get());
+    classic->computeFunction = createFunction(descriptor->computeFunctionDescriptor.get());
     convertStage(descriptor->staticLinkingDescriptor.get(), dynamicLinkingDescriptor, *classic);
     return classic;
 }
@@ -226,7 +215,7 @@ TLQRenderPipelineSettings Tellan4To3ConversionUtility::convertTargets(
 
 Ref<_TLQFunction> Tellan4To3ConversionUtility::createOptionalFunction(
     const TLQ4FunctionDescriptor* descriptor, const char* member) {
-    auto function = createStageFunction(descriptor);
+    auto function = createFunction(descriptor);
     if (descriptor && !function) keepFirst(pipelineError(std::string(member) + " must not be nil"));
     return function;
 }
@@ -257,7 +246,7 @@ Ref<TLQRenderPipelineDescriptor> Tellan4To3ConversionUtility::createTLQRenderPip
     auto classic = platform::make<TLQRenderPipelineDescriptor>();
     static_cast<TLQRenderPipelineSettings&>(*classic) = convertShading(descriptor, linking);
     classic->inputPrimitiveTopology = descriptor.inputPrimitiveTopology;
-    classic->vertexFunction = createStageFunction(descriptor.vertexFunctionDescriptor.get());
+    classic->vertexFunction = createFunction(descriptor.vertexFunctionDescriptor.get());
     classic->vertex.supportAddingBinaryFunctions = descriptor.supportVertexBinaryLinking;
     convertStage(descriptor.vertexStaticLinkingDescriptor.get(),
                  linking ? linking->vertexLinkingDescriptor.get() : nullptr, classic->vertex);
@@ -286,7 +275,7 @@ Tellan4To3ConversionUtility::createTLQMeshRenderPipelineDescriptor(
     classic->object.supportAddingBinaryFunctions = descriptor.supportObjectBinaryLinking;
     convertStage(descriptor.objectStaticLinkingDescriptor.get(),
                  linking ? linking->objectLinkingDescriptor.get() : nullptr, classic->object);
-    classic->meshFunction = createStageFunction(descriptor.meshFunctionDescriptor.get());
+    classic->meshFunction = createFunction(descriptor.meshFunctionDescriptor.get());
     classic->mesh.supportAddingBinaryFunctions = descriptor.supportMeshBinaryLinking;
     convertStage(descriptor.meshStaticLinkingDescriptor.get(),
                  linking ? linking->meshLinkingDescriptor.get() : nullptr, classic->mesh);
@@ -305,7 +294,7 @@ Tellan4To3ConversionUtility::createTLQTileRenderPipelineDescriptor(
     classic->sampleCount = descriptor.rasterSampleCount;
     classic->maxTotalThreadsPerThreadgroup = descriptor.maxTotalThreadsPerThreadgroup;
     classic->threadgroupSizeMatchesTileSize = descriptor.threadgroupSizeMatchesTileSize;
-    classic->tileFunction = createStageFunction(descriptor.tileFunctionDescriptor.get());
+    classic->tileFunction = createFunction(descriptor.tileFunctionDescriptor.get());
     classic->supportAddingBinaryFunctions = descriptor.supportBinaryLinking;
     convertStage(
         descriptor.staticLinkingDescriptor.get(),

@@ -78,9 +78,6 @@ private:
     TLQRenderPipelineSettings convertShading(
         const TLQ4ShadingPipelineDescriptor& descriptor,
         const TLQ4RenderPipelineDynamicLinkingDescriptor* dynamicLinkingDescriptor);
-    /// For a stage of a pipeline. Whoever names a function of a library gets the library's own,
-    /// which has the programs that it was compiled to before.
-    Ref<_TLQFunction> createStageFunction(const TLQ4FunctionDescriptor* descriptor);
     /// For a function that the pipeline may do without, but not when it is named.
     Ref<_TLQFunction> createOptionalFunction(const TLQ4FunctionDescriptor* descriptor,
                                              const char* member);

@@ -239,14 +239,18 @@ void tellCompileTimes(const RenderCompile& compile, std::optional<std::uint64_t>
 
 void finish(const RenderCompile& compile, const TLQReflectedRenderPipelineHandler& handler) {
     std::string error;
-    const auto& settings = compile.request.settings;
+    const auto& request = compile.request;
     auto implementation = makePipeline(compile, error);
     auto pipeline = platform::make<ZarnFenworFamilyRenderPipeline>();
     if (!implementation ||
-        !pipeline->initWithDevice(compile.request.pipeline.device.get(), settings.label,
-                                  std::move(implementation), settings.resourceIndex)) {
+        !pipeline->initWithDevice(request.pipeline.device.get(), request.settings.label,
+                                  std::move(implementation), request.settings.resourceIndex)) {
         if (error.empty()) error = "Internal error during render pipeline creation";
         return handler(nullptr, nullptr, pipelineError(error));
+    }
+    for (const auto& function : {request.vertex.function, request.fragment.function,
+                                 request.object.function, request.mesh.function}) {
+        if (function) pipeline->functions.push_back(&function->original());
     }
     pipeline->emitLabel(false);
     const auto total = totalTime(compile);

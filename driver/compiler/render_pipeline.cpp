@@ -239,6 +239,7 @@ bool ZarnFenworFamilyRenderPipeline::initWithDevice(
 bool ZarnFenworFamilyRenderPipeline::initWithParent(
     const ZarnFenworFamilyRenderPipeline& parent,
     std::unique_ptr<const Zarn::RenderPipeline> implementation) {
+    functions = parent.functions;
     return initWithDevice(parent.device(), parent.label(), std::move(implementation));
 }
 

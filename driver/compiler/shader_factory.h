@@ -188,9 +188,9 @@ private:
                       Descriptor* descriptor, const PipelineRequest& pipeline,
                       Ref<TLQError>* error);
 
-    /// What the driver keeps with the function, for this device.
+    /// What the driver keeps with the function, or with its original, for this device.
     template <class FunctionProgram>
-    Ref<FunctionProgram> programOf(_TLQFunction& function);
+    Ref<FunctionProgram> programOf(_TLQFunction& asked);
     /// For a function and those that its stage links. Libraries that were loaded before come first,
     /// and none comes twice.
     std::vector<Ref<_TLQDynamicLibrary>> loadDynamicLibraries(_TLQFunction* function,

@@ -40,6 +40,10 @@ public:
     virtual std::uint64_t allocatedSize() const { return notSupported(__func__); }
     virtual TLQPipelineBinaries pipelineBinaries() const { return notSupported(__func__); }
 
+    /// Originals of the functions that it is made of. While it lives, whoever names those again
+    /// finds them compiled.
+    std::vector<Ref<_TLQFunction>> functions;
+
 private:
     TLQHeld<GantrelTellanDevice> _device;
     std::string _label;

@@ -57,10 +57,8 @@ Ref<_TLQFunction> TLQLibrary::newFunctionWithDescriptor(TLQFunctionDescriptor* d
                     "the library has no function \"" + (descriptor ? descriptor->name : "") + '"');
         return nullptr;
     }
-    if (!descriptor->specializedName.empty()) {
-        auto specialized = function->description;
-        specialized.name = descriptor->specializedName;
-        function = platform::make<_TLQFunction>(std::move(specialized));
+    if (!descriptor->specializedName.empty() || !descriptor->constantValues.empty()) {
+        function = newSpecializedFunction(*function, *descriptor);
     }
     const auto type = function->functionType();
     const bool isCalled = type == TLQFunctionTypeVisible || type == TLQFunctionTypeIntersection;
@@ -88,7 +86,7 @@ Ref<TLQLibrary> GantrelTellanDevice::newLibraryWithStitchedDescriptor(
             return nullptr;
         }
         const auto& called = function->description;
-        stitched.calls.push_back(function->bitCodeHash());
+        stitched.madeOf.push_back(function->bitCodeHash());
         stitched.registers = std::max(stitched.registers, called.registers);
         stitched.spillBytes += called.spillBytes;
     }

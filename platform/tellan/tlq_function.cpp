@@ -50,6 +50,11 @@ _TLQFunction::_TLQFunction(FunctionDescription description)
                                about.threadBytes, about.simdGroupBytes});
 }
 
+_TLQFunction::_TLQFunction(Ref<_TLQFunction> original)
+    : description(original->description),
+      _original(std::move(original)),
+      _bitCodeHash(_original->_bitCodeHash) {}
+
 std::uint32_t _TLQFunction::standInNumber() const {
     if (!description.runs) return 0;
     std::uint32_t number;
@@ -113,9 +118,27 @@ Ref<TLQLibrary> TLQLibrary::copy() const {
 
 Ref<_TLQFunction> TLQLibrary::newFunctionWithName(const std::string& name) const {
     for (const auto& function : _functions) {
-        if (function->name() == name) return platform::make<_TLQFunction>(function->description);
+        if (function->name() == name) return platform::make<_TLQFunction>(function);
     }
     return nullptr;
+}
+
+Ref<_TLQFunction> TLQLibrary::newSpecializedFunction(
+    const _TLQFunction& general, const TLQFunctionDescriptor& descriptor) const {
+    auto description = general.description;
+    if (!descriptor.specializedName.empty()) description.name = descriptor.specializedName;
+    if (!descriptor.constantValues.empty()) {
+        const auto constants = platform::valueHash(descriptor.constantValues);
+        description.madeOf.push_back(digest(&constants, sizeof constants));
+    }
+    auto original = platform::make<_TLQFunction>(std::move(description));
+
+    std::lock_guard lock(_mutex);
+    auto& known = _specialized[original->bitCodeHash()];
+    if (auto earlier = known.lock()) return platform::make<_TLQFunction>(std::move(earlier));
+    known = original;
+    std::erase_if(_specialized, [](const auto& entry) { return entry.second.expired(); });
+    return platform::make<_TLQFunction>(std::move(original));
 }
 
 // ---- Files

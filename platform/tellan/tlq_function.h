@@ -104,8 +104,9 @@ struct FunctionDescription {
     std::uint32_t threadgroupBytes = 0;
     std::uint32_t threadBytes = 0, simdGroupBytes = 0;  ///< more of them, for each
     Geometry geometry = {};
-    bool writesColor = false;               ///< of a fragment function: target 0
-    std::vector<TLQIdentifier> calls = {};  ///< the functions that it is stitched together from
+    bool writesColor = false;  ///< of a fragment function: target 0
+    /// What else tells it apart: the functions that it is stitched together from, or its constants.
+    std::vector<TLQIdentifier> madeOf = {};
     /// Adds any further field to the image. Those of vertex functions for patches stand in
     /// tests/render/tessellation_test.cpp.
     std::function<void(ReplyImage&)> more = {};
@@ -120,7 +121,7 @@ struct FunctionDescription {
     void visit(V&& v) const {
         v(name, type, buffers, textures, writtenTextures, samplers, readOnlyBuffers,
           argumentBuffers, values, registers, spillBytes, maxThreads, threadgroupBytes, threadBytes,
-          simdGroupBytes, geometry, writesColor, calls);
+          simdGroupBytes, geometry, writesColor, madeOf);
     }
 };
 
@@ -146,6 +147,12 @@ using TLQRelocations = std::vector<Ref<platform::Object>>;
 class _TLQFunction : public platform::Object {
 public:
     explicit _TLQFunction(platform::FunctionDescription description);
+    /// Another one with the content of an original.
+    explicit _TLQFunction(Ref<_TLQFunction> original);
+
+    /// Applications have names, labels and relocations of their own for each function. What is
+    /// compiled of its content alone belongs to the original, which only its library knows.
+    _TLQFunction& original() { return _original ? *_original : *this; }
 
     const platform::FunctionDescription description;
     const std::string& name() const { return description.name; }
@@ -172,6 +179,7 @@ public:
     void setDriverData(DriverData data);
 
 private:
+    const Ref<_TLQFunction> _original;  ///< none for itself
     const TLQIdentifier _bitCodeHash;
     mutable platform::Mutex _mutex;
     DriverData _driverData;
@@ -225,7 +233,7 @@ public:
 
     /// Each call makes a function of its own; none for an unknown name.
     Ref<_TLQFunction> newFunctionWithName(const std::string& name) const;
-    /// A specialized function differs from its original in name and identity only.
+    /// A specialized function differs from the one that it is made of in name and identity only.
     Ref<_TLQFunction> newFunctionWithDescriptor(TLQFunctionDescriptor* descriptor,
                                                 _TLQBinaryArchive* destinationArchive = nullptr,
                                                 Ref<TLQError>* error = nullptr) const;
@@ -235,10 +243,16 @@ public:
 
 private:
     TLQLibrary() = default;
+    Ref<_TLQFunction> newSpecializedFunction(const _TLQFunction& general,
+                                             const TLQFunctionDescriptor& descriptor) const;
 
     TLQHeld<GantrelTellanDevice> _device;
     std::vector<Ref<_TLQFunction>> _functions;
     TLQIdentifier _libraryUUID{};
+    mutable platform::Mutex _mutex;
+    /// Originals of specialized functions, by their hashes. There is no end to constants, so they
+    /// live only as long as something is made of them.
+    mutable std::map<TLQIdentifier, WeakRef<_TLQFunction>> _specialized;
 };
 
 /// A compiled library whose functions pipelines link to their own. It can be kept in a file.

@@ -93,13 +93,25 @@ TEST_F(ComputePipelines, ShareTheVariantOfAFunction) {
     EXPECT_NE(make(descriptor)->impl().variant, first->impl().variant);
     EXPECT_EQ(compiles, 2);
 
+    // Programs carry the label of their function.
+    const auto library = TLQLibrary::describe(device, {{.name = "blur"}});
+    const auto makeLabelled = [&](const char* label) {
+        descriptor->computeFunction = library->newFunctionWithName("blur");
+        descriptor->computeFunction->label = label;
+        return make(descriptor)->impl().variant;
+    };
+    const auto plain = makeLabelled(""), soft = makeLabelled("soft");
+    EXPECT_EQ(makeLabelled(""), plain);
+    EXPECT_EQ(plain->about.label + soft->about.label, "soft");
+    EXPECT_EQ(compiles, 4);
+
     // A function may be older than its device, and live longer.
     const auto other = newDevice();
     const auto there = other->newComputePipelineStateWithDescriptor(descriptor.get());
     ASSERT_TRUE(there);
     EXPECT_EQ(&platform::cast<ZarnFenworFamilyComputePipeline>(there)->impl().variant->device,
               other->impl());
-    EXPECT_EQ(compiles, 3);
+    EXPECT_EQ(compiles, 5);
 }
 
 /// Those whose contents are loaded before the program begins cost nothing more.

@@ -307,6 +307,77 @@ TEST(PipelineRequestsThreads, AreCompleteWhenTheyArrive) {
     }
 }
 
+/// Applications ask for their functions again for each pipeline, or specialize them again.
+TEST(PipelineRequestsThreads, CompileAFunctionOnce) {
+    const auto device = newDevice();
+    device->setupDeferred();  // what the driver compiles for itself does not count
+    const auto compiler = device->newCompilerWithDescriptor(nullptr);
+    const auto library =
+        TLQLibrary::describe(device, {{.name = "sum"},
+                                      {.name = "place", .type = TLQFunctionTypeVertex},
+                                      {.name = "shade", .type = TLQFunctionTypeFragment},
+                                      {.name = "cull", .type = TLQFunctionTypeObject},
+                                      {.name = "grow", .type = TLQFunctionTypeMesh}});
+    using Pipelines = std::vector<Ref<platform::Object>>;
+    const auto makeOneOfEachKind = [&](const platform::Dictionary& constants) -> Pipelines {
+        const auto function = [&](const char* name) {
+            const auto wanted = platform::make<TLQFunctionDescriptor>();
+            wanted->name = name;
+            wanted->constantValues = constants;
+            return library->newFunctionWithDescriptor(wanted.get());
+        };
+        const auto compute = platform::make<TLQComputePipelineDescriptor>();
+        compute->computeFunction = function("sum");
+        std::promise<Ref<platform::Object>> inBackground;
+        device->newComputePipelineStateWithDescriptor(
+            compute.get(),
+            [&](const auto& pipeline, const auto&) { inBackground.set_value(pipeline); });
+        const auto render = platform::make<TLQRenderPipelineDescriptor>();
+        render->vertexFunction = function("place");
+        render->fragmentFunction = function("shade");
+        const auto mesh = platform::make<TLQMeshRenderPipelineDescriptor>();
+        mesh->objectFunction = function("cull");
+        mesh->meshFunction = function("grow");
+        mesh->fragmentFunction = function("shade");
+        const auto tile = platform::make<TLQTileRenderPipelineDescriptor>();
+        tile->tileFunction = function("sum");
+        const auto named = platform::make<TLQ4LibraryFunctionDescriptor>();
+        named->library = library;
+        named->name = "sum";
+        const auto specialized = platform::make<TLQ4SpecializedFunctionDescriptor>();
+        specialized->functionDescriptor = named;
+        specialized->constantValues = constants;
+        const auto next = platform::make<TLQ4ComputePipelineDescriptor>();
+        next->computeFunctionDescriptor = specialized;
+        return {device->newRenderPipelineStateWithDescriptor(render.get()),
+                device->newRenderPipelineStateWithMeshDescriptor(mesh.get()),
+                device->newRenderPipelineStateWithTileDescriptor(tile.get()),
+                compiler->newComputePipelineStateWithDescriptor(next.get(), nullptr),
+                inBackground.get_future().get()};
+    };
+    std::atomic<int> compiles = 0;
+    const CompilerHook counts([&](const CompileRequest&) {
+        ++compiles;
+        return std::optional<TLQBinaryRequestReply>();
+    });
+    const auto first = makeOneOfEachKind({});
+    const int needed = compiles;
+    // Other constants make another program.
+    for (const platform::Dictionary& constants :
+         {platform::Dictionary(), {{"size", 1}}, {{"size", 2}}}) {
+        compiles = 0;
+        std::array<Pipelines, 4> made;
+        {
+            std::vector<std::jthread> threads;
+            for (auto& pipelines : made) {
+                threads.emplace_back([&] { pipelines = makeOneOfEachKind(constants); });
+            }
+        }
+        for (const auto& pipelines : made) EXPECT_EQ(std::ranges::count(pipelines, nullptr), 0);
+        EXPECT_EQ(compiles, constants.empty() ? 0 : needed);
+    }
+}
+
 /// Compilers fail in every way, and applications drop all that they have while they are asked.
 TEST(PipelineRequestsThreads, AreAnsweredAndKeepNothing) {
     constexpr std::uint32_t applications = 8;
