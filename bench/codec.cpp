@@ -1,5 +1,6 @@
 /// The texture compression codec on pictures as applications have them, beside LZ4 in the same run:
-/// the time for a subblock of 32 samples, and the share of their bytes that is left.
+/// the time for a subblock of 32 samples, and the share of their bytes that is left. With losses,
+/// pictures have half of their bytes, and "dB" tells how close to the original they stay.
 #include <benchmark/benchmark.h>
 #include <lz4.h>
 
@@ -14,6 +15,7 @@
 
 namespace {
 
+using Zarn::eZarnTextureFormatComponentType;
 using namespace Zarn::HalvaneCompressionGen2;
 using Bytes = std::vector<std::uint8_t>;
 
@@ -75,7 +77,27 @@ private:
 };
 
 enum class Numbers { whole, halfFloats };
-enum class Storage { coded, raw };
+enum class Storage { coded, raw, withLosses };
+/// Half of their bytes are often too few, but not for the photograph.
+enum class Scene { photograph, grain, outlines, noise };
+
+double valueAt(Scene scene, unsigned x, unsigned y, unsigned c) {
+    static const auto* photograph = new Photograph;
+    static std::minstd_rand random;
+    const auto any = [] { return double(random()) / double(std::minstd_rand::max()); };
+    switch (scene) {
+        case Scene::photograph:
+            return photograph->at(x, y, c);
+        case Scene::grain:
+            return std::fmin(1.0, 0.9 * photograph->at(x, y, c) + 0.1 * any());
+        case Scene::outlines: {  // of tiles that lean
+            const unsigned column = (8 * x + y) / 90, row = (8 * y + 512 * 8 - x) / 100;
+            return (column * 37 + row * 59 + c * 83) * 29 % 101 / 100.0;
+        }
+        default:
+            return any();
+    }
+}
 
 /// What a channel of `bits` bits holds for a value from 0 to 1.
 std::uint32_t channelOf(double value, unsigned bits, Numbers numbers) {
@@ -92,15 +114,14 @@ std::uint32_t channelOf(double value, unsigned bits, Numbers numbers) {
     return bits == 16 ? half : half >> (15 - bits);
 }
 
-/// The picture in a pixel format.
-Bytes pictureIn(PixelFormat format, Numbers numbers) {
-    static const auto* photograph = new Photograph;
+/// A picture in a pixel format.
+Bytes pictureIn(PixelFormat format, Numbers numbers, Scene scene = Scene::photograph) {
     const FormatTraits& traits = kFormats[std::size_t(format)];
     Bytes pixels(kSide * kSide * traits.bytes);
     for (unsigned i = 0; i < kSide * kSide; ++i) {
         for (unsigned c = 0; c < traits.channels; ++c) {
             const auto [bits, lo, modeBits, widthBits] = traits.channel[c];
-            const double value = photograph->at(i % kSide, i / kSide, c);
+            const double value = valueAt(scene, i % kSide, i / kSide, c);
             const auto channel = std::uint64_t{channelOf(value, bits, numbers)} << lo % 32;
             for (unsigned byte = 0; byte < 4; ++byte) {
                 const std::size_t at = lo / 32 * 4 + byte;
@@ -115,11 +136,15 @@ Bytes pictureIn(PixelFormat format, Numbers numbers) {
 
 /// A picture, and the room for it in compressed form.
 struct Texture {
-    Texture(PixelFormat format, Numbers numbers, Storage storage)
+    Texture(PixelFormat format, Numbers numbers, Storage storage, Scene scene = Scene::photograph)
         : codec(*codecOf(format, storage)),
           stride(kSide * codec.bytesPerSample),
           side(codec.order == SubblockOrder::interchangeTiles ? 32 : 16),
-          pixels(pictureIn(format, numbers)),
+          losses{storage == Storage::withLosses ? ~0u : 0,
+                 numbers == Numbers::halfFloats || kFormats[std::size_t(format)].lane == 32
+                     ? eZarnTextureFormatComponentType::real
+                     : eZarnTextureFormatComponentType::unorm},
+          pixels(pictureIn(format, numbers, scene)),
           payloads(pixels.size()),
           headers(kSubblocks) {
         const unsigned subblocks = side * side / 32;
@@ -132,7 +157,7 @@ struct Texture {
         }
     }
 
-    void encode() { codec.compressMacroblocks(macroblocks, stride, side, side); }
+    void encode() { codec.compressMacroblocks(macroblocks, stride, side, side, losses); }
     void decode() { codec.decompressMacroblocks(macroblocks, stride); }
     std::size_t storedBytes() const {
         std::size_t bytes = headers.size();
@@ -143,17 +168,18 @@ struct Texture {
     const Codec& codec;
     std::size_t stride;
     unsigned side;  // of a macroblock
+    Losses losses;
     Bytes pixels, payloads, headers;
     std::vector<Macroblock> macroblocks;
 
 private:
     /// Some formats exist in shared surfaces alone.
     static const Codec* codecOf(PixelFormat format, Storage storage) {
+        const unsigned footprint = storage == Storage::withLosses ? 3 : 0;
         for (const auto order :
              {SubblockOrder::native, SubblockOrder::interchange, SubblockOrder::interchangeTiles}) {
-            if (const Codec* codec = codecFor(format, 1, storage == Storage::raw, order, 0)) {
-                return codec;
-            }
+            const Codec* codec = codecFor(format, 1, storage == Storage::raw, order, footprint);
+            if (codec) return codec;
         }
         return nullptr;
     }
@@ -179,6 +205,43 @@ void decode(benchmark::State& state, PixelFormat format, Numbers numbers, Storag
     for (auto _ : state) texture.decode();
     if (texture.pixels != original) state.SkipWithError("the picture came back changed");
     report(state, original.size(), texture.storedBytes());
+}
+
+/// How bright a channel looks. Numbers with a floating point stand for light itself.
+double lookOf(std::uint64_t channel, unsigned bits, Numbers numbers) {
+    if (bits < 32 && numbers == Numbers::whole) return double(channel) / ((1 << bits) - 1);
+    const auto word = std::uint32_t(bits == 32 ? channel : (channel << 13) + ((127 - 15) << 23));
+    float number = 0;
+    std::memcpy(&number, &word, sizeof word);
+    return std::sqrt(number);
+}
+
+double decibels(const Bytes& a, const Bytes& b, PixelFormat format, Numbers numbers) {
+    const FormatTraits& traits = kFormats[std::size_t(format)];
+    double loss = 0;
+    for (std::size_t pixel = 0; pixel < a.size(); pixel += traits.bytes) {
+        for (unsigned c = 0; c < traits.channels; ++c) {
+            const auto [bits, lo, modeBits, widthBits] = traits.channel[c];
+            const auto look = [&](const Bytes& pixels) {
+                std::uint64_t word = 0;
+                const std::size_t at = lo / 32 * 4;
+                std::memcpy(&word, &pixels[pixel + at],
+                            std::min<std::size_t>(traits.bytes - at, 4));
+                return lookOf(word >> lo % 32 & ((std::uint64_t{1} << bits) - 1), bits, numbers);
+            };
+            loss += std::pow(look(a) - look(b), 2);
+        }
+    }
+    return -10 * std::log10(loss / double(a.size() / traits.bytes * traits.channels));
+}
+
+void encodeWithLosses(benchmark::State& state, PixelFormat format, Numbers numbers, Scene scene) {
+    Texture texture(format, numbers, Storage::withLosses, scene);
+    for (auto _ : state) texture.encode();
+    const Bytes original = texture.pixels;
+    texture.decode();
+    report(state, original.size(), texture.storedBytes());
+    state.counters["dB"] = decibels(original, texture.pixels, format, numbers);
 }
 
 /// The same as processors without vector instructions of 32 bytes do it.
@@ -252,6 +315,18 @@ const bool registered = [] {
     }
     for (const PixelFormat format : {R8, RGBA8, RGBA16, RGBA32}) {
         addBoth(format, " raw", Numbers::whole, Storage::raw);
+    }
+    for (const PixelFormat format :
+         {R8, R16, RG8, RG16, P1010102, RGBA8, R32, RG32, RGBA16, RGBA10in16, RGBA32}) {
+        const auto addScene = [&](const std::string& what, Numbers numbers, Scene scene) {
+            add(format, "encode with losses " + what, encodeWithLosses, format, numbers, scene);
+        };
+        addScene("grain", Numbers::whole, Scene::grain);
+        addScene("outlines", Numbers::whole, Scene::outlines);
+        addScene("noise", Numbers::whole, Scene::noise);
+        if (kFormats[std::size_t(format)].channel[0].bits == 16) {
+            addScene("half floats", Numbers::halfFloats, Scene::grain);
+        }
     }
     // Where little is saved, LZ4 mostly copies.
     for (const PixelFormat format : {RGBA8, RGBA16, RGBA32}) {

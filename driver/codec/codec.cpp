@@ -86,7 +86,7 @@ constexpr unsigned kMostSubblocks = 32;
 /// Returns where the last payload ends.
 std::uint8_t* compress(const Codec& codec, const SubblockOrderInfo& order,
                        std::span<const Macroblock> run, std::size_t stride, unsigned width,
-                       unsigned height) {
+                       unsigned height, Losses losses) {
     const SubblockSize size = SubblockSize::of(codec.samples);
     const std::size_t pixelBytes = codec.samples * codec.bytesPerSample;
     SubblockToEncode subblocks[kMostSubblocks];
@@ -102,21 +102,22 @@ std::uint8_t* compress(const Codec& codec, const SubblockOrderInfo& order,
             const bool whole = x + size.width <= width && y + size.height <= height;
             subblocks[present++] = {
                 pixels + y * stride + x * pixelBytes,
-                whole ? ~0u : validPositions(codec.samples, width - x, height - y), &headers[k],
-                k == 0 ? payload : nullptr};
+                whole ? ~0u : validPositions(codec.samples, width - x, height - y),
+                (losses.subblocks >> k & 1) != 0, &headers[k], k == 0 ? payload : nullptr};
         }
     }
     if (present == 0) return run.front().payload;
     const SubblockCoder& coder = coderFor(codec.format);
     const SampleOrder samples = sampleOrder(codec, stride);
-    return codec.storesRaw ? coder.store(subblocks, present, samples)
-                           : coder.encode(subblocks, present, samples, codec.footprint);
+    return codec.storesRaw
+               ? coder.store(subblocks, present, samples)
+               : coder.encode(subblocks, present, samples, codec.footprint, losses.type);
 }
 
 /// The same for one that may lie at an edge. Coders read whole subblocks: zeros complete it.
 std::uint8_t* compressPart(const Codec& codec, const SubblockOrderInfo& order,
                            Macroblock macroblock, std::size_t stride, unsigned width,
-                           unsigned height) {
+                           unsigned height, Losses losses) {
     const auto [fullWidth, fullHeight] = sizeOf(codec, order);
     width = std::min(width, fullWidth);
     height = std::min(height, fullHeight);
@@ -128,7 +129,7 @@ std::uint8_t* compressPart(const Codec& codec, const SubblockOrderInfo& order,
         std::memcpy(completed + y * rowBytes, macroblock.pixels + y * stride, width * pixelBytes);
     }
     macroblock.pixels = completed;
-    return compress(codec, order, {&macroblock, 1}, rowBytes, width, height);
+    return compress(codec, order, {&macroblock, 1}, rowBytes, width, height, losses);
 }
 
 const std::uint8_t* decompress(const Codec& codec, const SubblockOrderInfo& order,
@@ -164,7 +165,7 @@ std::size_t Codec::compressSubblock(std::uint8_t* payload, std::uint8_t& header,
                                     const std::uint8_t* source, std::size_t sourceStride,
                                     std::uint8_t width, std::uint8_t height) const {
     const Macroblock one{const_cast<std::uint8_t*>(source), payload, &header};
-    return std::size_t(compressPart(*this, kOneSubblock, one, sourceStride, width, height) -
+    return std::size_t(compressPart(*this, kOneSubblock, one, sourceStride, width, height, {}) -
                        payload);
 }
 
@@ -176,19 +177,19 @@ std::size_t Codec::decompressSubblock(std::uint8_t* destination, std::size_t str
 }
 
 void Codec::compressMacroblocks(std::span<const Macroblock> run, std::size_t stride, unsigned width,
-                                unsigned height) const {
+                                unsigned height, Losses losses) const {
     const SubblockOrderInfo& order = subblocksOf(*this);
     const auto [fullWidth, fullHeight] = sizeOf(*this, order);
     if (width < fullWidth || height < fullHeight) {
         for (const Macroblock& each : run) {
-            compressPart(*this, order, each, stride, width, height);
+            compressPart(*this, order, each, stride, width, height, losses);
         }
         return;
     }
     while (!run.empty()) {
         const auto some =
             run.first(std::min<std::size_t>(run.size(), kMostSubblocks / order.count));
-        compress(*this, order, some, stride, fullWidth, fullHeight);
+        compress(*this, order, some, stride, fullWidth, fullHeight, losses);
         run = run.subspan(some.size());
     }
 }

@@ -17,6 +17,12 @@ struct Macroblock {
     std::uint8_t *pixels, *payload, *headers;
 };
 
+/// What may become of pixels that a footprint has no room for.
+struct Losses {
+    std::uint32_t subblocks = 0;  ///< bit k: the k-th of each macroblock may become a similar one
+    eZarnTextureFormatComponentType type{};
+};
+
 /// Codes macroblocks, or one of its subblocks. Every function is pure, allocates nothing and
 /// touches no byte outside the macroblock's own rows, headers and payload area.
 struct Codec {
@@ -45,7 +51,7 @@ struct Codec {
     /// Several times as fast as one subblock after the other; samples of one or two bytes like to
     /// have four macroblocks at once.
     void compressMacroblocks(std::span<const Macroblock> run, std::size_t stride, unsigned width,
-                             unsigned height) const;
+                             unsigned height, Losses losses = {}) const;
     void decompressMacroblocks(std::span<const Macroblock> run, std::size_t stride) const;
 
     /// The payload bytes that headers claim; decoders read no more than these.
@@ -53,9 +59,6 @@ struct Codec {
     std::size_t payloadBytes(std::uint8_t header) const { return payloadBytes({&header, 1}); }
 
     bool isOverBudget(std::uint8_t header) const { return lossy && header >= 0xF0; }
-    /// Changes the pixels of a subblock that is over budget into similar ones that are not.
-    void round(std::uint8_t* pixels, std::size_t stride, std::uint8_t width, std::uint8_t height,
-               eZarnTextureFormatComponentType type) const;
 };
 
 /// Null for a combination that the hardware does not have. `codecSetting` 1 stores every subblock

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "driver/codec/pixel_format.h"
+#include "driver/hardware/texture_layout.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
 
@@ -50,6 +51,7 @@ struct SampleOrder {
 struct SubblockToEncode {
     const std::uint8_t* pixels;  ///< all 32 samples can be read
     std::uint32_t valid;         ///< bit m: position m exists
+    bool mayLose;                ///< what has no room becomes something similar
     std::uint8_t* header;
     std::uint8_t* payload;  ///< null: it follows the one before
 };
@@ -64,7 +66,7 @@ struct SubblockToDecode {
 /// payload ends.
 struct SubblockCoder {
     std::uint8_t* (*encode)(const SubblockToEncode*, unsigned count, const SampleOrder&,
-                            unsigned footprint);
+                            unsigned footprint, eZarnTextureFormatComponentType);
     /// Stores every subblock in the packed raw form.
     std::uint8_t* (*store)(const SubblockToEncode*, unsigned count, const SampleOrder&);
     /// Payloads that reach beyond the `area` bytes of their macroblock are not read. Damaged

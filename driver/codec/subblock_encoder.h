@@ -2,7 +2,7 @@
 /// of its forms.
 #pragma once
 
-#include "driver/codec/planner.h"
+#include "driver/codec/rounder.h"
 #include "driver/codec/subblock_stream.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
@@ -18,11 +18,15 @@ class SubblockEncoder {
 
 public:
     static std::uint8_t* encode(const SubblockToEncode* subblocks, unsigned count,
-                                const SampleOrder& order, unsigned footprint) {
+                                const SampleOrder& order, unsigned footprint,
+                                eZarnTextureFormatComponentType type) {
         std::uint8_t* payload = nullptr;
         while (count) {
             const unsigned n = std::min(count, L::columns);
-            const SubblockEncoder group(subblocks, n, order, footprint);
+            SubblockEncoder group(subblocks, n, order, footprint);
+            if constexpr (traits.budget[3] != 0) {
+                if (footprint) group.round(n, type);
+            }
             for (unsigned i = 0; i < n; ++i) {
                 if (subblocks[i].payload) payload = subblocks[i].payload;
                 payload += group.write(i, payload);
@@ -48,26 +52,73 @@ private:
     SubblockEncoder(const SubblockToEncode* subblocks, unsigned count, const SampleOrder& order,
                     unsigned footprint)
         : _subblocks(subblocks), _order(order), _footprint(footprint) {
-        const std::uint8_t* pixels[L::columns];
-        std::uint32_t valid = ~0u;
-        for (unsigned i = 0; i < L::columns; ++i) {
-            const SubblockToEncode& subblock = subblocks[i < count ? i : 0];
-            pixels[i] = subblock.pixels;
-            valid &= subblock.valid;
-        }
         V row[kPositions];
-        Samples<F>::gather(pixels, order, row);
-        if constexpr (traits.wordCode() != 0) {
-            for (V& samples : row) samples &= ChannelMath<F>::kChannelMask;
-        }
-        if (valid == ~0u) {
+        if (gather(count, row) == ~0u) {
             P::plan(row, typename P::Everything{}, _plan, _residuals.row);
         } else {
             P::plan(row, partOf(count), _plan, _residuals.row);
         }
+        toStream();
+    }
+
+    /// Returns the positions that exist in all subblocks.
+    std::uint32_t gather(unsigned count, V* row) const {
+        const std::uint8_t* pixels[L::columns];
+        std::uint32_t valid = ~0u;
+        for (unsigned i = 0; i < L::columns; ++i) {
+            const SubblockToEncode& subblock = _subblocks[i < count ? i : 0];
+            pixels[i] = subblock.pixels;
+            valid &= subblock.valid;
+        }
+        Samples<F>::gather(pixels, _order, row);
+        if constexpr (traits.wordCode() != 0) {
+            for (unsigned m = 0; m < kPositions; ++m) row[m] &= ChannelMath<F>::kChannelMask;
+        }
+        return valid;
+    }
+    void toStream() {
         Stream::pack(_plan, _residuals.row);
         _residuals.fromRows();
         _masks = Stream::template masksOf<true>(_plan);
+    }
+
+    /// Plans again what has to lose something.
+    void round(unsigned count, eZarnTextureFormatComponentType type) {
+        V excessive = findExcessive(count);
+        if (!ChannelMath<F>::any(excessive)) return;
+        V row[kPositions], rounded[kPositions];
+        gather(count, row);
+        const auto part = partOf(count);
+        const Rounder<F> rounder(row, part, type);
+        typename Rounder<F>::Columns limit;
+        limit.fill(8 * traits.budget[_footprint] - traits.fixedBits());
+        while (ChannelMath<F>::any(excessive)) {
+            rounder.round(limit, rounded);
+            for (unsigned m = 0; m < kPositions; ++m) {
+                row[m] = excessive != 0 ? rounded[m] : row[m];
+            }
+            P::plan(row, part, _plan, _residuals.row);
+            for (unsigned i = 0; i < count; ++i) limit[i] -= std::min(limit[i], excessOf(i));
+            excessive = findExcessive(count);
+        }
+        toStream();
+    }
+    V findExcessive(unsigned count) const {
+        V excessive{};
+        for (unsigned i = 0; i < count; ++i) {
+            if (excessOf(i)) std::memset(Stream::lanes(excessive, i), 0xFF, L::sampleBytes);
+        }
+        return excessive;
+    }
+    /// The bits by which a subblock that may lose something is over budget.
+    unsigned excessOf(unsigned i) const {
+        const unsigned bits = bitsOf(i), budget = 8 * traits.budget[_footprint];
+        return _subblocks[i].mayLose && bits > budget ? bits - budget : 0;
+    }
+    unsigned bitsOf(unsigned i) const {
+        unsigned bits = traits.fixedBits();
+        for (unsigned c = 0; c < traits.channels; ++c) bits += Stream::lane(_plan.cost, i, c);
+        return bits;
     }
 
     typename P::Part partOf(unsigned count) const {
@@ -87,10 +138,9 @@ private:
     /// Returns the bytes that the payload takes.
     std::size_t write(unsigned i, std::uint8_t* payload) const {
         std::uint8_t& header = *_subblocks[i].header;
-        unsigned bits = traits.fixedBits();
+        const unsigned bits = bitsOf(i);
         bool constant = true;
         for (unsigned c = 0; c < traits.channels; ++c) {
-            bits += Stream::lane(_plan.cost, i, c);
             constant &= Stream::lane(_plan.mode, i, c) == flat;
         }
         if (constant) {

@@ -107,33 +107,17 @@ void MacroblockCopier::merge(const MacroblockPart& part) const {
 void MacroblockCopier::encode(const MacroblockPart& part, std::uint8_t* pixels,
                               std::size_t pitch) const {
     const Macroblock one{pixels, part.newPayloads, part.newHeaders};
-    _codec.compressMacroblocks({&one, 1}, pitch, part.width, part.height);
-    if (_codec.lossy) roundLost(one, pitch, part.width, part.height, part.covered);
+    // Pixels that stay as they were are not to become similar ones.
+    std::uint32_t written = 0;
+    for (unsigned i = 0; _codec.lossy && i < _order.count; ++i) {
+        if (meet(boxOf(i), part.covered)) written |= 1u << i;
+    }
+    _codec.compressMacroblocks({&one, 1}, pitch, part.width, part.height, {written, _type});
 }
 
 PixelBox MacroblockCopier::boxOf(unsigned subblock) const {
     const auto [column, row] = _order.kSubblockPositions[subblock];
     return {column * _subblock.width, row * _subblock.height, _subblock.width, _subblock.height};
-}
-
-/// Codes a macroblock again, with similar pixels where new ones found no room.
-void MacroblockCopier::roundLost(const Macroblock& macroblock, std::size_t pitch,
-                                 std::uint32_t width, std::uint32_t height,
-                                 const PixelBox& covered) const {
-    const std::span headers(macroblock.headers, _order.count);
-    const auto isLost = [&](std::uint8_t header) { return _codec.isOverBudget(header); };
-    if (std::ranges::none_of(headers, isLost)) return;
-    Tile tile(*this);
-    copyRows(tile.bytes.data(), tile.pitch, macroblock.pixels, pitch, width * _pixelBytes, height);
-    for (unsigned i = 0; i < _order.count; ++i) {
-        const auto box = boxOf(i);
-        if (!isLost(headers[i]) || !meet(box, covered)) continue;
-        _codec.round(tile.bytes.data() + box.y * tile.pitch + box.x * _pixelBytes, tile.pitch,
-                     std::uint8_t(std::min(width - box.x, box.width)),
-                     std::uint8_t(std::min(height - box.y, box.height)), _type);
-    }
-    const Macroblock rounded{tile.bytes.data(), macroblock.payload, macroblock.headers};
-    _codec.compressMacroblocks({&rounded, 1}, tile.pitch, width, height);
 }
 
 void MacroblockCopier::decode(const MacroblockPart& part, std::uint8_t* pixels,

@@ -50,11 +50,7 @@ public:
     }
     void writeFull(std::span<const HalvaneCompressionGen2::Macroblock> run,
                    std::size_t pitch) const {
-        _codec.compressMacroblocks(run, pitch, _width, _height);
-        if (!_codec.lossy) return;
-        for (const auto& each : run) {
-            roundLost(each, pitch, _width, _height, {0, 0, _width, _height});
-        }
+        _codec.compressMacroblocks(run, pitch, _width, _height, {~0u, _type});
     }
 
     /// Pixels of subblocks that are not stored, for want of room, stay as they are.
@@ -70,8 +66,6 @@ private:
     void encode(const MacroblockPart& part, std::uint8_t* pixels, std::size_t pitch) const;
     void decode(const MacroblockPart& part, std::uint8_t* pixels, std::size_t pitch) const;
     PixelBox boxOf(unsigned subblock) const;
-    void roundLost(const HalvaneCompressionGen2::Macroblock& macroblock, std::size_t pitch,
-                   std::uint32_t width, std::uint32_t height, const PixelBox& covered) const;
     void keepUntouched(const MacroblockPart& part, const Stored& before) const;
 
     const HalvaneCompressionGen2::Codec& _codec;

@@ -6,9 +6,30 @@
 #include <vector>
 
 #include "driver/codec/codec.h"
+#include "tests/codec/trial.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
 namespace {
+
+using Type = eZarnTextureFormatComponentType;
+
+/// The pixels in a corner of a macroblock, as they come back, one row behind the other.
+Bytes withLosses(const Codec& codec, const void* pixels, unsigned width, unsigned height,
+                 Type type) {
+    const std::size_t row = width * codec.samples * codec.bytesPerSample, stride = 16 * 4 * 16;
+    Bytes source(row * height), payload(8 * codec.budget), headers(8), decoded(16 * stride);
+    std::memcpy(source.data(), pixels, source.size());
+    const Macroblock written{source.data(), payload.data(), headers.data()};
+    codec.compressMacroblocks({&written, 1}, row, width, height, {~0u, type});
+    for (const std::uint8_t header : headers) EXPECT_FALSE(codec.isOverBudget(header));
+
+    const Macroblock read{decoded.data(), payload.data(), headers.data()};
+    codec.decompressMacroblocks({&read, 1}, stride);
+    for (unsigned y = 0; y < height; ++y) {
+        std::copy_n(&decoded[y * stride], row, &source[y * row]);
+    }
+    return source;
+}
 
 TEST(Rounding, KeepsNumbersFinite) {
     // Motion in two directions. One pixel moves the other way.
@@ -19,8 +40,8 @@ TEST(Rounding, KeepsNumbersFinite) {
         motion[i][1] = std::uint16_t(0x3400 + grain);
     }
     const Codec* codec = codecFor(PixelFormat::RG16, 1, 0, SubblockOrder::native, 3);
-    codec->round(reinterpret_cast<std::uint8_t*>(motion), 32, 8, 4,
-                 eZarnTextureFormatComponentType::real);
+    const Bytes rounded = withLosses(*codec, motion, 8, 4, Type::real);
+    std::memcpy(motion, rounded.data(), sizeof motion);
     for (const auto& pixel : motion) {
         for (const unsigned number : pixel) EXPECT_LT(number & 0x7FFF, 0x7C00u);
     }
@@ -36,40 +57,40 @@ TEST(Rounding, MakesNothingBrighter) {
         }
     }
     const Codec* codec = codecFor(PixelFormat::RGBA32, 1, 0, SubblockOrder::native, 3);
-    codec->round(reinterpret_cast<std::uint8_t*>(pixels), 128, 8, 4,
-                 eZarnTextureFormatComponentType::real);
+    const Bytes rounded = withLosses(*codec, pixels, 8, 4, Type::real);
+    std::memcpy(pixels, rounded.data(), sizeof pixels);
     for (const auto& pixel : pixels) {
         for (const float value : pixel) EXPECT_LE(std::abs(value), 1.31f);
     }
 }
 
+/// Noise, black and white, or slopes with grain, in any part of a macroblock. All processors round
+/// alike, and what was rounded fits as it is.
 TEST(Rounding, AlwaysFindsRoom) {
     std::minstd_rand random;
     const auto below = [&](unsigned limit) { return unsigned(random() >> 8) % limit; };
-    for (unsigned format = 0; format < kFormats.size(); ++format) {
-        for (unsigned i = 0; i < 3000; ++i) {
-            const unsigned samples = 1 << i % 3;
-            const Codec* codec =
-                codecFor(PixelFormat(format), samples, 0, SubblockOrder::native, 3);
-            if (!codec) break;
-            const auto size = SubblockSize::of(samples);
-            const auto width = std::uint8_t(size.width - below(2) * below(size.width));
-            const auto height = std::uint8_t(size.height - below(2) * below(size.height));
-            const std::size_t row = width * samples * codec->bytesPerSample;
-            std::vector<std::uint8_t> pixels(row * height);
-            const bool isBlackAndWhite = below(2);
-            for (auto& byte : pixels) {
-                byte = std::uint8_t(isBlackAndWhite ? 255 * below(2) : below(256));
+    for (const Combination& each : allCombinations()) {
+        if (each.footprint == 0 || each.order == SubblockOrder::interchangeTiles) continue;
+        const Codec& codec = *each.codec();
+        const auto size = each.reference().macroblock();
+        for (unsigned i = 0; i < 300; ++i) {
+            const unsigned width = size.x - below(2) * below(size.x);
+            const unsigned height = size.y - below(2) * below(size.y);
+            const auto type = Type(below(6));
+            const unsigned kind = below(3), slope = below(8), grain = 1 << below(7);
+            Bytes pixels(width * height * codec.samples * codec.bytesPerSample);
+            for (std::size_t at = 0; at < pixels.size(); ++at) {
+                const auto sloping = unsigned(at / codec.bytesPerSample * slope) + below(grain);
+                const unsigned kinds[] = {below(256), 255 * below(2), sloping};
+                pixels[at] = std::uint8_t(kinds[kind]);
             }
-            std::uint8_t payload[512], header;
-            codec->compressSubblock(payload, header, pixels.data(), row, width, height);
-            if (!codec->isOverBudget(header)) continue;
-            codec->round(pixels.data(), row, width, height,
-                         eZarnTextureFormatComponentType(below(6)));
-            codec->compressSubblock(payload, header, pixels.data(), row, width, height);
-            ASSERT_FALSE(codec->isOverBudget(header))
-                << "format " << format << ", " << samples << " samples, " << int(width) << " x "
-                << int(height);
+            const Bytes rounded = withLosses(codec, pixels.data(), width, height, type);
+            ASSERT_EQ(withLosses(codec, rounded.data(), width, height, type), rounded) << each;
+            const SubblockCoders* const best = usedCoders;
+            usedCoders = &kPortableCoders;
+            const Bytes portable = withLosses(codec, pixels.data(), width, height, type);
+            usedCoders = best;
+            ASSERT_EQ(portable, rounded) << each;
         }
     }
 }

@@ -455,7 +455,7 @@ TEST_F(WhatFits, PhotographsLoseLittle) {
         loss += std::pow(photograph[i] - seen[i], 2) / double(seen.size());
     }
     EXPECT_GT(loss, 0);  // half the memory
-    EXPECT_LT(loss, 16);
+    EXPECT_LT(loss, 7);  // of 255 squared, or 39.7 dB
 }
 
 TEST_F(WhatFits, ToolsLearnOfNewTextures) {

@@ -1,0 +1,452 @@
+/// What a footprint has no room for is stored as something similar. The stored form keeps how far
+/// each number is from what is expected of it, to the last bit, and the eight samples of a region
+/// all take as many bits as the farthest of them. So numbers have to move towards what is expected.
+///
+/// All of them may be wrong by the same amount, the tolerance: the smallest with which there is
+/// room. It is found without rounding anything. How far the numbers of a region lie from what is
+/// expected, at the most, tells the bits that they take with any tolerance.
+///
+///   measure   finds these distances, for each way to expect numbers
+///   search    finds the tolerance, and so the bits of every region
+///   approach  moves the numbers as far as these reach, each way, and keeps what loses least
+///
+/// The best way depends on the bits, and they on the way, so both are found twice. After that, one
+/// channel after the other is left with its mean, while the others gain more than it loses.
+#pragma once
+
+#include <limits>
+
+#include "driver/codec/planner.h"
+
+namespace Zarn::HalvaneCompressionGen2 {
+namespace {
+
+/// Works on rows of subblocks (see lanes.h), none of which knows of its neighbours: what becomes of
+/// one is the same on every processor.
+template <PixelFormat F>
+class Rounder {
+    using A = ChannelMath<F>;
+    using L = Lanes<F>;
+    using V = typename L::Values;
+    using S = typename L::Signed;
+    using Lane = typename L::Lane;
+    using Part = typename Planner<F>::Part;
+    static constexpr const FormatTraits& traits = L::traits;
+    static constexpr unsigned laneBits = traits.lane;
+
+    static constexpr unsigned kRegions = 4;
+    using Regions = std::array<V, kRegions>;
+    using Totals = std::array<float, L::columns>;  ///< what each subblock loses
+
+    /// The regions of all channels of a sample are numbered one after the other.
+    static constexpr V kFirstRegion = A::perLane([](unsigned c) { return c * kRegions; });
+
+    static constexpr Lane kTop = Lane(Lane{1} << (laneBits - 1));
+    static constexpr V kWidest = A::perLane([](unsigned c) { return traits.channel[c].bits; });
+    static constexpr V kCrosses =
+        A::perLane([](unsigned c) { return traits.cross >> c & 1 ? ~0ull : 0; });
+    /// Colours are rarely all black or white.
+    static constexpr bool kHasEnds = L::channels < 4;
+    static constexpr bool kMayFloat = laneBits > 8 && traits.channel[0].bits == laneBits;
+
+public:
+    using Columns = std::array<unsigned, L::columns>;  ///< a number for each subblock of a row
+
+    /// `part` tells which positions exist.
+    Rounder(const V* row, const Part& part, eZarnTextureFormatComponentType type)
+        : _part(part), _isFloating(kMayFloat && type == eZarnTextureFormatComponentType::real) {
+        // Where nothing exists, the picture goes on as it is.
+        for (const unsigned m : kTreeOrder) {
+            const V before = m == kRoot ? row[0] : _wanted[kPosition.parent[m]];
+            _wanted[m] = part.position[m] != 0 ? row[m] : before;
+        }
+        order(type);
+        measure();
+    }
+
+    /// `limit` are the bits that each subblock may have for reductions and residuals. The planner
+    /// sometimes takes a few more.
+    void round(const Columns& limit, V* row) const {
+        // At first, every region may be expected in a way of its own.
+        Regions distance = _distance[0], width;
+        for (const Regions& other : _distance) {
+            for (unsigned r = 0; r < kRegions; ++r) distance[r] = smaller(distance[r], other[r]);
+        }
+        Totals least;
+        least.fill(std::numeric_limits<float>::infinity());
+        V givenUp{}, goesOn = ~V{};
+        for (unsigned i = 0; i < 2 + L::channels / 2 && A::any(goesOn); ++i) {
+            const bool givesUp = i >= 2;
+            if (givesUp) givenUp |= cheapest(width);
+            for (V& each : distance) each &= ~givenUp;
+            width = search(distance, limit);
+            const Outcome tried = approach(width);
+            distance = tried.distance;
+            const V better = goesOn & tried.loss.lower(least);
+            for (unsigned m = 0; m < kPositions; ++m) {
+                row[m] = better != 0 ? tried.row[m] ^ _turned : row[m];
+            }
+            if (givesUp) goesOn = better;
+        }
+    }
+
+private:
+    // ---- Numbers without a sign, which stop at both ends
+
+    static V smaller(V a, V b) { return a < b ? a : b; }
+    static V larger(V a, V b) { return a > b ? a : b; }
+    static V minus(V a, V b) { return larger(a, b) - b; }
+    static V plus(V a, V b) {
+        const V sum = a + b;
+        return sum | V(sum < a);
+    }
+    /// From `a` towards `b`, but not farther up or down than that.
+    static V towards(V a, V b, V up, V down) {
+        return a + smaller(minus(b, a), up) - smaller(minus(a, b), down);
+    }
+
+    static void fill(V& row, unsigned column, Lane value) {
+        for (unsigned c = 0; c < L::channels; ++c) row[column * L::channels + c] = value;
+    }
+    static V reference(V row) { return A::template broadcast<traits.reference>(row); }
+    /// `join`(a, b) of all channels of a sample, in each of them.
+    template <class Join>
+    static V ofSample(V row, Join join) {
+        if constexpr (L::channels == 1) return row;
+        const V two = join(A::template broadcast<0>(row), A::template broadcast<1>(row));
+        if constexpr (L::channels == 2) return two;
+        return join(two, join(A::template broadcast<2>(row), A::template broadcast<3>(row)));
+    }
+    static V sumOfSample(V row) {
+        return ofSample(row, [](V a, V b) { return a + b; });
+    }
+
+    /// Takes numbers in the order of what they mean. Those with a floating point have one on either
+    /// side of zero: the side that weighs less becomes zero. And none gets larger than the largest.
+    void order(eZarnTextureFormatComponentType type) {
+        using enum eZarnTextureFormatComponentType;
+        if (!_isFloating) {
+            _highest = A::kChannelMask;
+            _turned = type == snorm || type == sint ? V{} + kTop : V{};
+            for (V& number : _wanted) number ^= _turned;
+            return;
+        }
+        constexpr Lane infinity = Lane(kTop - (kTop >> (laneBits == 16 ? 5 : 8)));
+        const auto sizeOf = [](V number) {
+            return smaller(number & Lane(~kTop), V{} + Lane(infinity - 1));
+        };
+        S balance{};
+        for (const V& number : _wanted) {
+            const S sign = S(number) < 0;
+            balance += (S(sizeOf(number) / kPositions) ^ sign) - sign;
+        }
+        _turned = V(balance < 0) & kTop;
+        _highest = V{};
+        for (V& number : _wanted) {
+            number = sizeOf(number) & V((number & kTop) == _turned);
+            _highest = larger(_highest, number);
+        }
+        _highest = ofSample(_highest, larger);
+    }
+
+    // ---- What can be expected
+
+    enum Way {
+        likeMean,
+        likeEnd,        ///< black or white: behind the highest number comes 0, so they are close
+        likeNeighbor,   ///< in the tree; without one, like the first sample
+        likeReference,  ///< as far from that channel as the others
+        kWays
+    };
+
+    void measure() {
+        _mean = meanOf(_wanted);
+        const V usual = reference(_mean), more = minus(_mean, usual), less = minus(usual, _mean);
+        for (auto& each : _distance) each.fill(~V{});
+        for (unsigned r = 0; r < kRegions; ++r) {
+            const auto farthest = [&](auto expected) {
+                V most{};
+                for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
+                    most = larger(most, difference(_wanted[m], expected(m)));
+                }
+                return most;
+            };
+            _distance[likeMean][r] = farthest([&](unsigned) { return _mean; });
+            if (kHasEnds && !_isFloating) {
+                _distance[likeEnd][r] = farthest([&](unsigned m) { return endOf(_wanted[m]); });
+            }
+            _distance[likeNeighbor][r] = farthest([&](unsigned m) { return _wanted[parentOf(m)]; });
+            if constexpr (traits.tree) _distance[likeNeighbor][r] |= ~_part.firstRegion;
+            if constexpr (traits.cross != 0) {
+                _distance[likeReference][r] = ~kCrosses | farthest([&](unsigned m) {
+                    return minus(plus(reference(_wanted[m]), more), less);
+                });
+            }
+        }
+    }
+    static V difference(V a, V b) { return minus(a, b) | minus(b, a); }
+    static V endOf(V number) { return V(number >= kTop) & A::kChannelMask; }
+    static constexpr unsigned parentOf(unsigned m) { return traits.tree ? kPosition.parent[m] : 0; }
+
+    static V meanOf(const V* row) {
+        V part[kPositions];
+        std::copy_n(row, kPositions, part);
+        bool up = false;  // halves go up and down in turn
+        for (unsigned n = kPositions / 2; n; n /= 2, up = !up) {
+            for (unsigned i = 0; i < n; ++i) {
+                const V a = part[i], b = part[i + n], half = (a ^ b) >> 1;
+                part[i] = up ? (a | b) - half : (a & b) + half;
+            }
+        }
+        return part[0] & A::kChannelMask;
+    }
+
+    // ---- Bits
+
+    struct Widths {
+        Regions region;
+        V bytes;  ///< of all regions, as if the first sample had residuals, too
+    };
+
+    Widths widthsWith(const Regions& tolerance, const Regions& distance) const {
+        Widths widths;
+        V widest{}, reduced{};
+        for (unsigned r = 0; r < kRegions; ++r) {
+            const V left = minus(distance[r], tolerance[r] & A::kChannelMask);
+            const V width = A::bitsBeyond(left, A::kSpareBits) + 1;  // with the sign
+            widths.region[r] = smaller(width, kWidest) & V(left != 0);
+            widest = larger(widest, widths.region[r]);
+        }
+        widths.bytes = V{};
+        for (unsigned r = 0; r < kRegions; ++r) {
+            const V reduction =
+                smaller(widest - widths.region[r], V{} + A::kReductionMask) & ~_part.outside[r];
+            widths.region[r] = widest - reduction;
+            widths.bytes += widths.region[r];
+            reduced |= reduction;
+        }
+        widths.bytes += V(reduced != 0) & Lane(kRegions * traits.reductionBits / 8);
+        return widths;
+    }
+
+    /// The bits of each region with the smallest tolerance that leaves room for all of them.
+    Regions search(const Regions& distance, const Columns& limit) const {
+        V room{}, rest{};  // in bytes, and the bits beyond them
+        for (unsigned column = 0; column < L::columns; ++column) {
+            fill(room, column, Lane(limit[column] / 8));
+            fill(rest, column, Lane(limit[column] % 8));
+        }
+        const auto fits = [&](const Regions& tolerance) {
+            const Widths widths = widthsWith(tolerance, distance);
+            const V bitsOfFirst = sumOfSample(widths.region[0]);
+            return V(sumOfSample(widths.bytes) <= room + ((bitsOfFirst + rest) >> 3));
+        };
+        constexpr unsigned bits = std::min<unsigned>(traits.channel[0].bits, 24);
+        constexpr Lane finest = Lane(Lane{1} << (laneBits - bits));
+        // It needs a bit when all those below it together leave no room.
+        V tolerance{}, step = V{} + kTop;
+        for (unsigned i = 0; i < bits; ++i, step >>= 1) {
+            const V tried = tolerance + (step - finest);
+            tolerance += step & ~fits({tried, tried, tried, tried});
+        }
+        // With the last step of it, many regions may save bits. Only as many take it as have to.
+        const auto takenBy = [&](V count) {
+            Regions each;
+            for (unsigned r = 0; r < kRegions; ++r) {
+                each[r] = minus(tolerance, V(kFirstRegion + Lane(r) >= count) & finest);
+            }
+            return each;
+        };
+        V count{};
+        step = V{} + Lane(kRegions * L::channels / 2);
+        for (unsigned i = std::bit_width(L::channels) + 1; i; --i, step >>= 1) {
+            count += step & ~fits(takenBy(count + step));
+        }
+        return widthsWith(takenBy(count + 1), distance).region;
+    }
+
+    /// The channels that lose least when all their numbers become what is expected, among those
+    /// that have bits.
+    V cheapest(const Regions& width) const {
+        V loss{};
+        for (unsigned r = 0; r < kRegions; ++r) {
+            loss = larger(loss, smaller(_distance[likeMean][r], _distance[likeReference][r]));
+        }
+        loss |= V((width[0] | width[1] | width[2] | width[3]) == 0);
+        return V(loss == ofSample(loss, smaller));
+    }
+
+    // ---- Rounding
+
+    /// Sums of squares for all lanes. Floats are exact enough, and the same everywhere.
+    class Loss {
+        using Floats = Vector<float, kRegisterBytes>;
+        using Words = Vector<std::uint32_t, kRegisterBytes>;
+        using Integers = Vector<std::int32_t, kRegisterBytes>;
+        static constexpr unsigned kParts = 32 / laneBits;
+        static constexpr std::uint32_t kMask = ~0u >> (32 - laneBits);
+
+    public:
+        explicit Loss(bool isFloating) : _isFloating(isFloating) {}
+
+        void add(V a, V b) {
+            for (unsigned p = 0; p < kParts; ++p) {
+                const Floats lost =
+                    _isFloating ? lookOf(a, p) - lookOf(b, p) : numberOf(difference(a, b), p);
+                _part[p] += lost * lost;
+            }
+        }
+        V isLess(const Loss& other) const {
+            Words less{};
+            for (unsigned p = 0; p < kParts; ++p) {
+                less |= Words(_part[p] < other._part[p]) & kMask << p * laneBits;
+            }
+            return V(less);
+        }
+        void replace(V better, const Loss& other) {
+            for (unsigned p = 0; p < kParts; ++p) {
+                const Words isBetter = Words(better) & kMask << p * laneBits;
+                _part[p] = isBetter != 0 ? other._part[p] : _part[p];
+            }
+        }
+        /// Tells which subblocks lose less than ever, and lowers that.
+        V lower(Totals& least) const {
+            V less{};
+            for (unsigned column = 0; column < L::columns; ++column) {
+                float sum = 0;
+                for (unsigned c = 0; c < L::channels; ++c) {
+                    const unsigned lane = column * L::channels + c;
+                    sum += _part[lane % kParts][lane / kParts];
+                }
+                if (sum < least[column]) fill(less, column, Lane(~Lane{}));
+                least[column] = std::min(least[column], sum);
+            }
+            return less;
+        }
+
+    private:
+        static Words laneOf(V row, unsigned part) { return Words(row) >> part * laneBits & kMask; }
+        static Floats numberOf(V row, unsigned part) {
+            return __builtin_convertvector(Integers(laneOf(row, part) >> laneBits / 32), Floats);
+        }
+        /// How bright a number looks with a floating point: as the root of its value, which has
+        /// half the exponent. Their squares must not become too small or too large.
+        static Floats lookOf(V row, unsigned part) {
+            const Words number = laneOf(row, part);
+            if (laneBits == 16) return Floats((number << 12) + (112u << 23));
+            return Floats((number >> 1) + (48u << 23));
+        }
+
+        bool _isFloating;
+        Floats _part[kParts]{};
+    };
+
+    struct Outcome {
+        V row[kPositions];
+        Loss loss;
+        Regions distance;  ///< from what was expected
+
+        void replace(V better, const Outcome& other) {
+            for (unsigned m = 0; m < kPositions; ++m) {
+                row[m] = better != 0 ? other.row[m] : row[m];
+            }
+            loss.replace(better, other.loss);
+            for (unsigned r = 0; r < kRegions; ++r) {
+                distance[r] = better != 0 ? other.distance[r] : distance[r];
+            }
+        }
+    };
+
+    /// How far the residuals of each region reach.
+    struct Reach {
+        Regions up, down;
+    };
+
+    /// Rounds towards `target` from what is `expected`(position, numbers before it). The stored
+    /// form begins with the number at `first`.
+    template <class Expected>
+    Outcome attempt(Way way, const V* target, unsigned first, const Reach& reach,
+                    Expected expected) const {
+        Outcome outcome{{}, Loss(_isFloating), _distance[way]};
+        for (const unsigned m : kTreeOrder) {
+            const V from = expected(m, outcome.row);
+            const V number = towards(from, target[m], reach.up[m / 8], reach.down[m / 8]);
+            outcome.row[m] = m == first ? from : number;
+            outcome.loss.add(outcome.row[m], _wanted[m]);
+        }
+        return outcome;
+    }
+
+    Outcome approach(const Regions& width) const {
+        Reach reach, betweenEnds;
+        V hasWay = ~V{};
+        for (unsigned r = 0; r < kRegions; ++r) {
+            const V field = A::ones(width[r] + A::kSpareBits) & A::kChannelMask;
+            const V all = V(width[r] == kWidest) & A::kChannelMask;
+            reach.up[r] = (field >> 1 & A::kChannelMask) | all;
+            reach.down[r] = (field - reach.up[r]) | all;
+            // Seen from the highest number, 0 is one step away, and out of reach without a bit.
+            betweenEnds.up[r] = minus(reach.up[r], A::kUnit);
+            betweenEnds.down[r] = reach.up[r];
+            hasWay &= V(width[r] != 0);
+        }
+        Outcome best =
+            attempt(likeMean, _wanted, 0, reach, [&](unsigned, const V*) { return _mean; });
+        const auto consider = [&](V isPossible, const Outcome& other) {
+            best.replace(isPossible & other.loss.isLess(best.loss), other);
+        };
+        if (kHasEnds && !_isFloating) {
+            consider(hasWay, attempt(likeEnd, _wanted, 0, betweenEnds,
+                                     [&](unsigned m, const V*) { return endOf(_wanted[m]); }));
+        }
+        if constexpr (traits.tree) {
+            V target[kPositions];
+            meetHalfWay(reach, target);
+            consider(_part.firstRegion,
+                     attempt(likeNeighbor, target, kRoot, reach, [&](unsigned m, const V* rounded) {
+                         return m == kRoot ? target[m] : rounded[parentOf(m)];
+                     }));
+        } else {
+            consider(~V{}, attempt(likeNeighbor, _wanted, 0, reach,
+                                   [&](unsigned, const V*) { return _wanted[0]; }));
+        }
+        if constexpr (traits.cross != 0) {
+            // That channel has been rounded, too.
+            V lowest = ~V{}, highest{}, from[kPositions];
+            for (unsigned m = 0; m < kPositions; ++m) {
+                from[m] = reference(best.row[m]);
+                lowest = smaller(lowest, from[m]);
+                highest = larger(highest, from[m]);
+            }
+            const V usual = reference(_mean);
+            const V apart = smaller(minus(_mean, usual), minus(_highest, highest)) -
+                            smaller(minus(usual, _mean), lowest);
+            consider(kCrosses, attempt(likeReference, _wanted, 0, reach,
+                                       [&](unsigned m, const V*) { return from[m] + apart; }));
+        }
+        return best;
+    }
+
+    /// Where a number is out of reach for its neighbor, each of them comes towards the other. The
+    /// root has many neighbors.
+    void meetHalfWay(const Reach& reach, V* target) const {
+        std::copy_n(_wanted, kPositions, target);
+        for (unsigned i = kPositions; --i;) {
+            const unsigned m = kTreeOrder[i], shift = parentOf(m) == kRoot ? 2 : 1;
+            V& parent = target[parentOf(m)];
+            const V wish = towards(target[m], parent, reach.down[m / 8], reach.up[m / 8]);
+            parent += (minus(wish, parent) >> shift & A::kChannelMask) -
+                      (minus(parent, wish) >> shift & A::kChannelMask);
+        }
+    }
+
+    const Part& _part;
+    const bool _isFloating;
+    V _turned;   // bits of numbers that are stored the other way round
+    V _highest;  // that a number can become
+    V _mean, _wanted[kPositions];
+    Regions _distance[kWays];
+};
+
+}  // namespace
+}  // namespace Zarn::HalvaneCompressionGen2
