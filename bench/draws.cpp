@@ -144,6 +144,28 @@ void drawWithTheSamePrograms(benchmark::State& state) {
 }
 BENCHMARK(drawWithTheSamePrograms) ONE_AND_EIGHT_THREADS;
 
+/// Toolkits set everything for each draw, whether it is new or not.
+void drawWithTheSameState(benchmark::State& state) {
+    sharedPass().encode(state, [](auto& encoder, std::uint32_t) {
+        encoder.setViewport({0, 0, 1024, 1024, 0, 1});
+        encoder.setScissorRect({0, 0, 1024, 1024});
+        encoder.setCullMode(1);
+        encoder.setFrontFacingWinding(1);
+        encoder.setDepthClipMode(TLQDepthClipModeClip);
+        encoder.setTriangleFillMode(TLQTriangleFillModeFill);
+        encoder.setDepthStencilState(nullptr);
+        encoder.setBlendColorRed(0, 0, 0, 1);
+    });
+}
+BENCHMARK(drawWithTheSameState) ONE_AND_EIGHT_THREADS;
+
+void drawWithAScissor(benchmark::State& state) {
+    sharedPass().encode(state, [](auto& encoder, std::uint32_t i) {
+        encoder.setScissorRect({50 * (i % 16), 10, 100, 100});
+    });
+}
+BENCHMARK(drawWithAScissor) ONE_AND_EIGHT_THREADS;
+
 /// Two dispatches and a call each.
 void drawMeshes(benchmark::State& state) {
     auto& pass = sharedPass();

@@ -80,6 +80,14 @@ void tracePrograms(const RenderContext& context, const RenderPipeline* last,
     }
 }
 
+/// Of the values that a stage is told. Its program is sent again when one is new.
+template <class Value>
+void tell(StageBindings& stage, Value& value, const Value& wanted, std::uint32_t flag) {
+    if (std::memcmp(&value, &wanted, sizeof value) == 0) return;
+    value = wanted;
+    stage.changes.flags.add(flag);
+}
+
 void use(const RenderContext& context, TelemetryFeature feature) {
     context.common.device.runtimeDevice.telemetry().use(feature);
 }
@@ -99,6 +107,7 @@ RenderState::RenderState(RenderContext& context, const TLQRenderPassDescriptor& 
 
 void RenderState::sendAll() {
     _groups = DrawGroup::fixedFunction;
+    _sent = {};
     _clips.forgetEntries();
     sendPrograms();
 }
@@ -244,21 +253,20 @@ void RenderState::bindFragmentProgram(const FragmentProgramVariant* program) {
 }
 
 void RenderState::bindSampleMask() {
-    auto& values = _context.fragment.driver;
-    const auto coverage = _pipeline->sampleCoverage;
-    if (std::bit_cast<std::uint32_t>(values.sampleCoverage) ==
-            std::bit_cast<std::uint32_t>(coverage) &&
-        values.sampleMask == _pipeline->sampleMask) {
-        return;
-    }
-    values.sampleCoverage = coverage;
-    values.sampleMask = _pipeline->sampleMask;
-    _context.fragment.changes.flags.add(FragmentValue::sampleMask);
+    auto& fragment = _context.fragment;
+    constexpr auto flag = FragmentValue::sampleMask;
+    tell(fragment, fragment.driver.sampleCoverage, _pipeline->sampleCoverage, flag);
+    tell(fragment, fragment.driver.sampleMask, _pipeline->sampleMask, flag);
 }
 
 // ---- Where primitives go
 
 void RenderState::setViewports(std::span<const TLQViewport> viewports) {
+    // Most have one, and many set it again for each draw.
+    std::optional<TLQViewport> only;
+    if (viewports.size() == 1) only = viewports.front();
+    if (only && _viewport && std::memcmp(&*only, &*_viewport, sizeof *only) == 0) return;
+    _viewport = only;
     _clips.setViewports(viewports, _context.framebuffer.config.exactActions);
     mark(DrawGroup::scissors);
     mark(DrawGroup::viewports);
@@ -277,15 +285,13 @@ void RenderState::setViewportTransformEnabled(bool enabled) {
 }
 
 void RenderState::setViewCount(std::uint32_t count, std::uint32_t mask) {
-    _viewCount = count;
     _viewsAreChosen = true;
     _outputs.amplification =
         VertexStageAmplification{}.set<VertexStageAmplification::ViewsMinusOne>(count - 1).raw();
-    auto& values = _context.vertex.driver;
-    values.viewCount = count;
-    values.viewMask = mask;
-    _context.vertex.changes.flags.add(VertexValue::amplification);
-    mark(DrawGroup::vertexProgram);  // its token says how often it runs
+    auto& vertex = _context.vertex;
+    if (count != vertex.driver.viewCount) mark(DrawGroup::vertexProgram);  // its token counts them
+    tell(vertex, vertex.driver.viewCount, count, VertexValue::amplification);
+    tell(vertex, vertex.driver.viewMask, mask, VertexValue::amplification);
     mark(DrawGroup::outputs);
     mark(DrawGroup::raster);
     use(_context, TelemetryFeature::VertexAmplification);
@@ -316,8 +322,10 @@ void RenderState::mapViews() {
 void RenderState::mapViews(std::span<const TLQVertexAmplificationViewMapping> mappings) {
     std::array<TLQVertexAmplificationViewMapping, mostViews> all{};
     std::ranges::copy(mappings, all.begin());
+    if (_viewMappings && std::memcmp(_viewMappings, all.data(), sizeof all) == 0) return;
     const auto room = _context.common.allocateDataBuffer(poolRecords, sizeof all);
     std::memcpy(room.cpu, all.data(), sizeof all);
+    _viewMappings = room.cpu;
     _context.vertex.setAddress(RenderSlot::viewMappings, room.gpu,
                                _context.common.resourceOf(poolRecords));
 }
@@ -338,11 +346,13 @@ void RenderState::faceTriangles() {
 }
 
 void RenderState::setCullMode(std::uint64_t mode) {
-    if (mode != std::exchange(_cullMode, mode)) faceTriangles();
+    _cullMode = mode;
+    faceTriangles();
 }
 
 void RenderState::setFrontFacingWinding(std::uint64_t winding) {
-    if (winding != std::exchange(_winding, winding) && hasTriangles()) faceTriangles();
+    _winding = winding;
+    faceTriangles();
 }
 
 void RenderState::setDepthClipMode(std::uint64_t mode) {
@@ -385,7 +395,8 @@ void RenderState::chooseWidth() {
 void RenderState::setProvokingVertexMode(std::uint64_t mode) {
     // First, last, middle: the hardware counts in another order.
     constexpr unsigned codes[] = {0, 2, 1};
-    _provokingVertexMode = codes[std::min<std::uint64_t>(mode, 2)];
+    const auto code = codes[std::min<std::uint64_t>(mode, 2)];
+    if (code == std::exchange(_provokingVertexMode, code)) return;
     _primitives.control.set<PrimitiveControl::FlatShadeVertex>(_provokingVertexMode + 1);
     _context.fragment.driver.provokesMiddleVertex = mode == 2;
     mark(DrawGroup::vertexProgram);
@@ -428,17 +439,7 @@ void RenderState::setDepthBias(float bias, float slopeScale, float clamp) {
     use(_context, TelemetryFeature::DepthBias);
 }
 
-namespace {
-
-/// Many set everything for each draw: only what is new has to be sent again.
-bool areSame(const DrawRasterWords& a, const DrawRasterWords& b) {
-    return std::memcmp(&a, &b, sizeof a) == 0;
-}
-
-}  // namespace
-
 void RenderState::setDepthStencilState(const ZarnFenworFamilyDepthStencilState* state) {
-    const auto before = _raster;
     const DrawRasterWords untested;
     DepthWord depth;
     depth.set<DepthWord::WriteDisabled>().set<DepthWord::Compare>(
@@ -463,25 +464,24 @@ void RenderState::setDepthStencilState(const ZarnFenworFamilyDepthStencilState* 
             .set<Operations::StoreStencil>(state->writesStencil() != 0);
         _operations = Operations::fromRaw(_operations.raw() | _boundOperations.raw());
     }
-    if (!areSame(before, _raster)) mark(DrawGroup::raster);
+    mark(DrawGroup::raster);
 }
 
 void RenderState::setStencilReferenceValues(std::uint32_t front, std::uint32_t back) {
     constexpr std::uint32_t largest = 255;
-    const auto before = _raster;
     _raster.front.set<FaceControl::StencilReference>(std::min(front, largest));
     _raster.back.set<FaceControl::StencilReference>(std::min(back, largest));
-    if (!areSame(before, _raster)) mark(DrawGroup::raster);
+    mark(DrawGroup::raster);
 }
 
 void RenderState::setBlendColor(const std::array<float, 4>& color) {
-    _context.fragment.driver.blendColor = color;
-    _context.fragment.changes.flags.add(FragmentValue::blendColor);
+    auto& fragment = _context.fragment;
+    tell(fragment, fragment.driver.blendColor, color, FragmentValue::blendColor);
 }
 
 void RenderState::setAlphaTestReferenceValue(float reference) {
-    _context.fragment.driver.alphaReference = reference;
-    _context.fragment.changes.flags.add(FragmentValue::alphaReference);
+    auto& fragment = _context.fragment;
+    tell(fragment, fragment.driver.alphaReference, reference, FragmentValue::alphaReference);
 }
 
 void RenderState::setVisibilityResultMode(std::uint64_t mode, std::uint64_t offset) {

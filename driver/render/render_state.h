@@ -5,7 +5,9 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
+#include <tuple>
 #include <utility>
 
 #include "driver/hardware/builtin_state.h"
@@ -106,7 +108,12 @@ public:
 
     // ---- For passes
 
-    void sendAgain(std::uint64_t groups) { _groups |= groups; }
+    /// After others have put state of their own in its place.
+    void sendAgain(std::uint64_t groups) {
+        if (groups == 0) return;
+        _groups |= groups;
+        _sent = {};
+    }
     /// For a new record, which has no state yet.
     void sendAll();
     DepthStencilOperations depthStencilOperations() const { return _operations; }
@@ -162,6 +169,9 @@ private:
     void emitFixedFunction(std::uint64_t groups, bool forCommands);
     void emitRaster(bool forCommands);
     void emitViewports();
+    /// Unless the GPU has the same words already: many applications set everything for each draw.
+    template <class Block>
+    void send(const Block& block);
 
     RenderContext& _context;
     const RenderPipeline* _pipeline = nullptr;
@@ -173,6 +183,11 @@ private:
     DrawPrimitiveWords _primitives;
     OutputWords _outputs;
     ClipRectContextGen3 _clips;
+
+    /// The last of each that the GPU was led to; none when it has other state.
+    std::tuple<const OutputWords*, const DrawRasterWords*, const RasterStateWords*,
+               const PrimitiveControlWords*, const DrawPrimitiveWords*>
+        _sent{};
 
     // What it is made of.
     static constexpr std::uint8_t noAttachment = 0xFF;
@@ -188,8 +203,9 @@ private:
     bool _isIndexed = false;
     bool _restartsPrimitives = true;
     std::uint32_t _restartIndex = 0xFFFFFFFF;
-    std::uint32_t _viewCount = 1;
     bool _viewsAreChosen = false;
+    std::optional<TLQViewport> _viewport;         ///< the only one that was set
+    const std::uint8_t* _viewMappings = nullptr;  ///< that programs find; none yet
 
     DepthStencilOperations _operations;       ///< that clears or some draw of the record may need
     DepthStencilOperations _boundOperations;  ///< of the bound state alone

@@ -2,6 +2,7 @@
 /// which the control stream has it.
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"
@@ -72,10 +73,12 @@ void RenderState::emit() {
 }
 
 void RenderState::emitForCommands() {
+    _sent = {};
     auto groups = _groups = DrawGroup::fixedFunction;
     sendPrograms();
     fillTables(groups);
     emitFixedFunction(groups, true);
+    _sent = {};
 }
 
 void RenderState::fillTables(std::uint64_t& groups) {
@@ -83,14 +86,20 @@ void RenderState::fillTables(std::uint64_t& groups) {
     if (has(groups, DrawGroup::depthBias)) addDepthBias(groups);
 }
 
+template <class Block>
+void RenderState::send(const Block& block) {
+    auto*& last = std::get<const Block*>(_sent);
+    if (!last || std::memcmp(last, &block, sizeof block) != 0) last = _context.sendState(block);
+}
+
 void RenderState::emitFixedFunction(std::uint64_t groups, bool forCommands) {
     auto& context = _context;
-    if (has(groups, DrawGroup::outputs)) context.sendState(_outputs);
+    if (has(groups, DrawGroup::outputs)) send(_outputs);
     if (has(groups, DrawGroup::raster)) emitRaster(forCommands);
     if (has(groups, DrawGroup::viewports)) emitViewports();
     if (has(groups, DrawGroup::primitives)) {
-        context.sendState(_pipeline ? _pipeline->primitives : PrimitiveControlWords{});
-        context.sendState(_primitives);
+        send(_pipeline ? _pipeline->primitives : PrimitiveControlWords{});
+        send(_primitives);
     }
     if (has(groups, DrawGroup::tableIndices)) {
         context.sendTableIndices(context.open.tableIndices);
@@ -165,13 +174,15 @@ void RenderState::emitPrograms(std::uint64_t groups) {
 }
 
 void RenderState::emitRaster(bool forCommands) {
-    auto* const draw = _context.sendState(_raster);
-    auto* const pipeline = _context.sendState(_pipelineRaster);
-    if (forCommands) draw->control.set<RasterControl::FromIndirectCommands>();
+    auto draw = _raster;
+    auto pipeline = _pipelineRaster;
+    if (forCommands) draw.control.set<RasterControl::FromIndirectCommands>();
     if (_mergesNoTriangles) {
-        draw->control.set<RasterControl::TriangleMergeDisable>();
-        pipeline->control.set<RasterControl::TriangleMergeDisable>();
+        draw.control.set<RasterControl::TriangleMergeDisable>();
+        pipeline.control.set<RasterControl::TriangleMergeDisable>();
     }
+    send(draw);
+    send(pipeline);
     const bool neverPasses =
         _raster.front.get<FaceControl::DepthCompare>() == TLQCompareFunctionNever;
     if (!neverPasses) return;

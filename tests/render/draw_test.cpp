@@ -98,11 +98,11 @@ TEST_F(Draws, SendWhatChanged) {
     context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
 draw 6: 6 x 2
-7 5 3 2 draw 1: 2 x 1
-3 2 draw 1: 2 x 1
+7 5 draw 1: 2 x 1
+2 draw 1: 2 x 1
 draw 1: 2 x 1
-7 5 3 2 2 draw 6: 3 x 1
-program 5 5 4 7 5 draw 6: 3 x 1
+7 5 2 draw 6: 3 x 1
+program 5 5 draw 6: 3 x 1
 end)");
 }
 
@@ -126,20 +126,29 @@ program 5 draw 6: 3 x 1
 end)");
 }
 
+/// Whatever was set in between.
 TEST_F(Draws, SendStateAgainWhenItIsNew) {
     const auto shapes = pipeline();
     auto& state = context.state;
     state.setPipeline(shapes->impl());
     for (const std::uint32_t reference : {1, 1, 2}) {
-        state.setCullMode(1);
-        state.setFrontFacingWinding(1);
+        const TLQViewport viewport{0, 0, 100, 60, 0, 1};
+        state.setViewports({&viewport, 1});
+        for (const std::uint64_t mode : {0, 1}) {
+            state.setCullMode(mode);
+            state.setFrontFacingWinding(mode);
+            state.setTriangleFillMode(mode);
+            state.setDepthClipMode(1 - mode);
+        }
+        state.setVertexAmplificationCount(1, nullptr);
+        state.setProvokingVertexMode(0);
         state.setDepthStencilState(nullptr);
         state.setStencilReferenceValues(reference, reference);
         context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     }
     EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
 draw 6: 3 x 1
-7 5 draw 6: 3 x 1
+7 draw 6: 3 x 1
 end)");
 }
 
@@ -175,8 +184,8 @@ TEST_F(Draws, FindTheirNumbers) {
 DrawWord{Primitive 9, Restart 1, IndexCode 1, Bounded 1, Indexed 1, Direct 7} 5 x 1
 StateUpdate{RestartIndex 1}
 DrawWord{Primitive 9, Restart 1, IndexCode 1, Bounded 1, Indexed 1, Direct 7} 5 x 1
-program 5 7 5 3 2 DrawWord{IndexCode 2, Indirect 1} arguments
-program 5 7 5 3 2 StateUpdate{RestartIndex 1}
+program 5 7 5 DrawWord{IndexCode 2, Indirect 1} arguments
+program 5 7 5 StateUpdate{RestartIndex 1}
 DrawWord{Primitive 6, IndexCode 1, Bounded 1, Indexed 1, Indirect 1} arguments
 end)");
 }
@@ -251,9 +260,9 @@ TEST_F(Draws, TellSharedProgramsWhatIsNew) {
         context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     }
     EXPECT_EQ(stream(), R"(record program 5 4 7 5 10 3 2 2 draw 6: 3 x 1
-program 5 3 2 draw 6: 3 x 1
-program 5 5 4 7 5 draw 6: 3 x 1
-program 5 5 4 7 5 draw 6: 3 x 1
+program 5 3 draw 6: 3 x 1
+program 5 5 5 draw 6: 3 x 1
+program 5 5 draw 6: 3 x 1
 end)");
 }
 

@@ -230,7 +230,7 @@ private:
     std::vector<Ref<GantrelTellanTexture>> _textures;
     std::vector<Ref<_TLQSamplerState>> _samplers;
     std::vector<Ref<_TLQDepthStencilState>> _tests;
-    Ref<_TLQRenderPipelineState> _commandPipeline;
+    Ref<_TLQRenderPipelineState> _commandPipeline, _onTiles;
     Ref<GantrelTellanIndirectCommandBuffer> _commands;
     const Ref<TLQRenderPassDescriptor> _pass = platform::make<TLQRenderPassDescriptor>();
     const Ref<GantrelTellanBuffer> _indices = device->newBufferWithLength(65536, 0),
@@ -292,6 +292,10 @@ RepeatedState::RepeatedState() {
         _tests.push_back(device->newDepthStencilStateWithDescriptor(&test));
     }
     for (std::uint32_t i = 0; i < 12; ++i) addPipeline(i);
+    TLQTileRenderPipelineDescriptor tiles;
+    tiles.colorAttachments[0].pixelFormat = rgba8;
+    tiles.tileFunction = function({.name = "leave tiles alone"}, TLQFunctionTypeKernel);
+    _onTiles = device->newRenderPipelineStateWithTileDescriptor(&tiles, &error);
     makeCommands();
     _resident->commit();
     _nextQueue->addResidencySet(_resident.get());
@@ -553,6 +557,11 @@ void RepeatedState::encode(Encoder encoder, std::vector<Draw>& draws) {
         }
         if (encoder.classic && below(8) == 0) encoder.classic->insertSplit();
         if (below(8) == 0) encoder.state.executeCommandsInBuffer(_commands.get(), {below(2), 1});
+        if (below(8) == 0) {
+            encoder.state.setRenderPipelineState(_onTiles.get());
+            encoder.state.dispatchThreadsPerTile({8, 8, 1});
+            _state.at(pipeline)(encoder);
+        }
         draws.push_back({_state, anyDraw()});
         draws.back().draw(encoder);
     }
