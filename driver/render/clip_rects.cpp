@@ -173,6 +173,8 @@ bool ClipRectContextGen3::updateClipRegions(std::uint64_t& dirtyGroups) {
         _usedDepthRanges[slot] = depth;
     }
     _isTileAligned &= hasUniformDepth();
+    // A region that the GPU corrects comes of the whole rectangle.
+    if (changed && needsPatches()) dirtyGroups |= DrawGroup::bit(DrawGroup::viewports);
     return changed;
 }
 

@@ -270,6 +270,11 @@ TEST_F(WarpedClipRects, TheGPUCorrectsWhatAMutableMapWillMove) {
     update(context);
     const auto patch = context.patch(RateMapPatch::clipRegion, 1, 0x1122334455);
     EXPECT_EQ(words(patch), (Words{1, 2, 0x22334455, 0x11, 10, 20, 40, 60, 1, 0, 0, 0, 0, 0}));
+
+    // On the screen it touches the same tiles, in the target perhaps others.
+    const TLQScissorRect wider{10, 20, 50, 40};
+    context.setScissors({&wider, 1});
+    EXPECT_EQ(update(context), DrawGroup::bit(DrawGroup::viewports));
 }
 
 }  // namespace
