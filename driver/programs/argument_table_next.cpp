@@ -1,6 +1,7 @@
 #include "driver/programs/argument_table_next.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "driver/device/deferred_setup.h"
 #include "driver/device/device.h"
@@ -44,7 +45,11 @@ bool ZarnFenworFamilyArgumentTable_tlqnext::initWithDescriptor(
     return true;
 }
 
-void ZarnFenworFamilyArgumentTable_tlqnext::changed() {
+/// Many set everything for each draw, which then need not send its programs anew.
+template <class Slot>
+void ZarnFenworFamilyArgumentTable_tlqnext::set(Slot& slot, const Slot& wanted) {
+    if (std::memcmp(&slot, &wanted, sizeof slot) == 0) return;
+    slot = wanted;
     if (!_consumed) return;
     _consumed = false;
     ++_generation;
@@ -53,16 +58,14 @@ void ZarnFenworFamilyArgumentTable_tlqnext::changed() {
 // ---- Slots
 
 void ZarnFenworFamilyArgumentTable_tlqnext::setAddress(std::uint64_t address, std::uint32_t index) {
-    if (!hasSlot(_buffers, index)) return;
-    _buffers[index] = address;
-    changed();
+    if (hasSlot(_buffers, index)) set(_buffers[index], address);
 }
 
 void ZarnFenworFamilyArgumentTable_tlqnext::setAddress(std::uint64_t address,
                                                        std::uint32_t attributeStride,
                                                        std::uint32_t index) {
     setAddress(address, index);
-    if (index < _attributeStrides.size()) _attributeStrides[index] = attributeStride;
+    if (index < _attributeStrides.size()) set(_attributeStrides[index], attributeStride);
 }
 
 void ZarnFenworFamilyArgumentTable_tlqnext::setResource(std::uint64_t address,
@@ -72,22 +75,21 @@ void ZarnFenworFamilyArgumentTable_tlqnext::setResource(std::uint64_t address,
 
 void ZarnFenworFamilyArgumentTable_tlqnext::setTexture(std::uint64_t handle, std::uint32_t index) {
     if (!hasSlot(_textures, index)) return;
-    auto& record = _textures[index];
+    Zarn::TextureRecord record{};
     _compressedTextures.remove(index);
     if (handle == 0) {
         const auto& null = _device->impl()->deferred->nullTexture;
-        record = {};
         record.image = null.image;
         record.pixelBackEnd = null.pixelBackEnd;
     } else {
-        const auto& states = _device->impl()->pools->imageStates;
-        const auto slot = std::uint32_t(handle);
-        record = Zarn::describeTexture(handle, states.read<Zarn::ImageState>(slot, 0),
-                                       states.read<Zarn::PixelBackEndState>(slot, 1));
+        const auto [image, pixelBackEnd] =
+            _device->impl()->pools->imageStates.readAll<Zarn::ImageState, Zarn::PixelBackEndState>(
+                std::uint32_t(handle));
+        record = Zarn::describeTexture(handle, image, pixelBackEnd);
         const auto memory = Zarn::ImageMemory::fromRaw(record.image[1]);
         if (memory.get<Zarn::ImageMemory::Compressed>()) _compressedTextures.add(index);
     }
-    changed();
+    set(_textures[index], record);
 }
 
 void ZarnFenworFamilyArgumentTable_tlqnext::setSamplerState(std::uint64_t handle,
@@ -95,15 +97,14 @@ void ZarnFenworFamilyArgumentTable_tlqnext::setSamplerState(std::uint64_t handle
     if (!hasSlot(_samplers, index)) return;
     // Samplers have a place in the device's array, or are named by their address.
     constexpr auto firstHandle = Zarn::SamplerGen2::firstHandle;
-    auto& record = _samplers[index];
-    record = {handle, 0, {}};
+    Zarn::SamplerRecord record{handle, 0, {}};
     const auto& states = _device->impl()->pools->samplerStates;
     if (handle - firstHandle < states.capacity()) {
         record.state = states.read<std::uint64_t>(std::uint32_t(handle - firstHandle));
     } else if (const auto known = _device->impl()->samplers->wordsOf(handle)) {
         record = {handle, known->state, known->borderColor};
     }
-    changed();
+    set(_samplers[index], record);
 }
 
 // ---- Readers

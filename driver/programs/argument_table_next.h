@@ -46,7 +46,8 @@ public:
     }
 
 private:
-    void changed();
+    template <class Slot>
+    void set(Slot& slot, const Slot& wanted);
 
     Ref<ZarnFenworFamilyDevice> _device;
     std::vector<std::uint64_t> _buffers;

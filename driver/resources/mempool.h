@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <cstring>
 #include <memory>
+#include <tuple>
 #include <vector>
 
 #include "driver/resources/free_intervals.h"
@@ -95,14 +96,14 @@ public:
     template <class Entry>
     Entry read(std::uint32_t index, unsigned array = 0) const {
         std::lock_guard lock(_shares.ofThread().lock);
-        Entry entry{};
-        auto* const place = words(index, array);
-        for (std::size_t i = 0; place && i < sizeof entry / sizeof *place; ++i) {
-            const auto word = std::atomic_ref(place[i]).load(std::memory_order_relaxed);
-            std::memcpy(reinterpret_cast<std::uint8_t*>(&entry) + i * sizeof word, &word,
-                        sizeof word);
-        }
-        return entry;
+        return readWords<Entry>(index, array);
+    }
+    /// An entry of each array, from the first on.
+    template <class... Entries>
+    std::tuple<Entries...> readAll(std::uint32_t index) const {
+        std::lock_guard lock(_shares.ofThread().lock);
+        unsigned array = 0;
+        return {readWords<Entries>(index, array++)...};
     }
     /// Copies entries of all arrays; both runs may share some.
     void copy(std::uint32_t from, std::uint32_t to, std::uint32_t count);
@@ -161,6 +162,18 @@ private:
                         sizeof word);
             std::atomic_ref(place[i]).store(word, std::memory_order_relaxed);
         }
+    }
+
+    template <class Entry>
+    Entry readWords(std::uint32_t index, unsigned array) const {
+        Entry entry{};
+        auto* const place = words(index, array);
+        for (std::size_t i = 0; place && i < sizeof entry / sizeof *place; ++i) {
+            const auto word = std::atomic_ref(place[i]).load(std::memory_order_relaxed);
+            std::memcpy(reinterpret_cast<std::uint8_t*>(&entry) + i * sizeof word, &word,
+                        sizeof word);
+        }
+        return entry;
     }
 
     void growAhead(std::uint32_t lastIndex);

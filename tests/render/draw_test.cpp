@@ -106,7 +106,7 @@ program 5 5 draw 6: 3 x 1
 end)");
 }
 
-/// Whoever sets the same one again changes nothing.
+/// Whoever sets the same one again changes nothing, nor does who fills it with the same.
 TEST_F(Draws, SendWhatChangedInATable) {
     const auto descriptor = platform::make<TLQ4ArgumentTableDescriptor>();
     descriptor->maxBufferBindCount = 1;
@@ -115,7 +115,7 @@ TEST_F(Draws, SendWhatChangedInATable) {
     const auto shapes = pipeline({.buffers = {0}}, {.buffers = {0}});
     context.state.setPipeline(shapes->impl());
     for (std::uint32_t draw = 0; draw < 3; ++draw) {
-        if (draw == 2) table->setAddress(4096, 0);
+        table->setAddress(draw == 2 ? 4096 : 0, 0);
         context.draws.setArgumentTable(table.get(),
                                        TLQRenderStagesVertex | TLQRenderStagesFragment);
         context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
