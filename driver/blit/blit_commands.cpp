@@ -124,7 +124,8 @@ void BlitCommands::blit(const Blit& wanted) {
         launch(blit);
         barrier();
     } else {
-        waitFor(BlitAccesses(blit).all());
+        const BlitAccesses accesses(blit);
+        waitFor(accesses.all(), accesses.part());
         launch(blit);
     }
 }
@@ -148,7 +149,7 @@ void BlitCommands::clearMacroblocks(const FastClear& clear, const MacroblockArea
     use(texture, resourceUsageReadWrite);
     const BlitUtil::ResourceOverlappingTracker::Access accesses[] = {{{}, image.data},
                                                                      {{}, image.metadata}};
-    beginSeen(accesses);
+    beginSeen(accesses, image.part);
     const auto arguments =
         copyOf({reinterpret_cast<const std::uint8_t*>(&clear.arguments), sizeof clear.arguments});
     launch(FastClearWord{}.set<FastClearWord::Metadata>(), arguments,

@@ -80,9 +80,10 @@ struct BufferBlit {
     }
 };
 
-/// Where the macroblocks of an image lie.
+/// Where the macroblocks of an image lie, and which of them a blit writes.
 struct CompressedImage {
     GPUVirtualAddressRange data, metadata;
+    BlitUtil::WrittenPart part;
 };
 
 /// A single element, which is all that the smallest levels of block-compressed textures have.
@@ -166,11 +167,13 @@ protected:
 
     using Accesses = std::span<const BlitUtil::ResourceOverlappingTracker::Access>;
     /// For blits that touch the same memory.
-    void waitFor(Accesses accesses) {
-        if (_tracker.checkDependentBlits(accesses)) barrier();
+    void waitFor(Accesses accesses, const BlitUtil::WrittenPart& part = {}) {
+        if (_tracker.checkDependentBlits(accesses, part)) barrier();
     }
     // Around what later dispatches of version 4 see without a barrier of the application.
-    virtual void beginSeen(Accesses accesses) { waitFor(accesses); }
+    virtual void beginSeen(Accesses accesses, const BlitUtil::WrittenPart& part) {
+        waitFor(accesses, part);
+    }
     virtual void endSeen() {}
 
     BlitUtil::ResourceOverlappingTracker _tracker;

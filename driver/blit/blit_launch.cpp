@@ -25,6 +25,16 @@ GPUVirtualAddressRange rangeOf(const BlitRows& rows, const BlitRegion& region) {
                                                   : rows.rowBytes * region.height};
 }
 
+/// Rows of textures over each other can have any distance.
+BlitUtil::WrittenPart partOf(const BlitImage& image, const BlitRegion& region,
+                             std::uint64_t address) {
+    if (image->layout.order == ZarnHardwareTextureMemoryOrder::linear) return {};
+    const TexelThreads threads(*image.texture, region);
+    const auto left = region.destinationX - threads.xInBlock;
+    const auto top = region.destinationY - threads.yInBlock;
+    return {image.resource, address, left, top, left + threads.grid.x, top + threads.grid.y};
+}
+
 }  // namespace
 
 BlitAccesses::BlitAccesses(const Blit& blit) {
@@ -36,6 +46,7 @@ BlitAccesses::BlitAccesses(const Blit& blit) {
         const auto written = place(destination, destination.slice);
         data.write = levelRange(*destination.texture, written);
         metadata.write = metadataRange(*destination.texture, written);
+        _part = partOf(destination, blit.region, data.write.start);
     } else {
         data.write = rangeOf(blit.rows, blit.region);
     }

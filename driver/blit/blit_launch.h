@@ -48,12 +48,14 @@ public:
     using Access = BlitUtil::ResourceOverlappingTracker::Access;
     explicit BlitAccesses(const Blit& blit);
     std::span<const Access> all() const { return {_accesses.data(), _count}; }
+    const BlitUtil::WrittenPart& part() const { return _part; }
 
 private:
     void add(const Access& access) { _accesses[_count++] = access; }
 
     std::array<Access, 6> _accesses{};
     std::size_t _count = 0;
+    BlitUtil::WrittenPart _part{};
 };
 
 /// From the destination to its source, by side.

@@ -32,12 +32,28 @@ namespace BlitUtil {
 void ResourceOverlappingTracker::clear() {
     _reads.clear();
     _writes.clear();
+    _partCount = 0;
+}
+
+/// Whether the image was written before, but just in other places.
+bool ResourceOverlappingTracker::isBesideOthers(const WrittenPart& part) const {
+    if (!part.texture || _partCount == _parts.size()) return false;
+    bool isKnown = false;
+    for (const auto& other : std::span(_parts).first(_partCount)) {
+        if (other.image != part.image) continue;
+        const bool meets =
+            other.texture != part.texture || (part.left < other.right && other.left < part.right &&
+                                              part.top < other.bottom && other.top < part.bottom);
+        if (meets) return false;
+        isKnown = true;
+    }
+    return isKnown;
 }
 
 /// False when the blit cannot run beside those before it. What it reads it may overwrite itself.
-bool ResourceOverlappingTracker::add(const Access& access) {
+bool ResourceOverlappingTracker::add(const Access& access, bool isBeside) {
     constexpr std::size_t most = 96;  // of ranges that are worth comparing
-    if (_writes.overlaps(access.write) || _reads.overlaps(access.write) ||
+    if ((!isBeside && _writes.overlaps(access.write)) || _reads.overlaps(access.write) ||
         _writes.overlaps(access.read)) {
         return false;
     }
@@ -46,16 +62,20 @@ bool ResourceOverlappingTracker::add(const Access& access) {
     return _writes.size() <= most && _reads.size() <= most;
 }
 
-bool ResourceOverlappingTracker::checkDependentBlits(std::span<const Access> blit) {
-    if (std::all_of(blit.begin(), blit.end(), [&](const Access& access) { return add(access); })) {
-        return false;
+bool ResourceOverlappingTracker::checkDependentBlits(std::span<const Access> blit,
+                                                     const WrittenPart& part) {
+    const bool isBeside = isBesideOthers(part);
+    const bool waits =
+        !std::ranges::all_of(blit, [&](const Access& access) { return add(access, isBeside); });
+    if (waits) {
+        clear();
+        for (const auto& access : blit) {
+            _reads.add(access.read);
+            _writes.add(access.write);
+        }
     }
-    clear();
-    for (const auto& access : blit) {
-        _reads.add(access.read);
-        _writes.add(access.write);
-    }
-    return true;
+    if (part.texture && _partCount != _parts.size()) _parts[_partCount++] = part;
+    return waits;
 }
 
 }  // namespace BlitUtil

@@ -2,6 +2,7 @@
 /// of GPU addresses tell when one is needed.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
 
@@ -22,6 +23,13 @@ GPUVirtualAddressRange metadataRange(const Texture& texture, const TexturePlace&
 
 namespace BlitUtil {
 
+/// The texels of an image that a blit writes: whole macroblocks of them, where it is compressed.
+struct WrittenPart {
+    const void* texture;  ///< none when it writes something else
+    std::uint64_t image;  ///< where it lies
+    std::uint32_t left, top, right, bottom;
+};
+
 /// What blits have read and written since the last barrier.
 class ResourceOverlappingTracker {
 public:
@@ -29,15 +37,19 @@ public:
         GPUVirtualAddressRange read, write;
     };
 
-    /// Takes a blit in; true when a barrier must stand before it.
-    bool checkDependentBlits(std::span<const Access> blit);
+    /// Takes a blit in; true when a barrier must stand before it. Images count as a whole, except
+    /// for blits that write parts of the same one.
+    bool checkDependentBlits(std::span<const Access> blit, const WrittenPart& part = {});
     bool isEmpty() const { return _reads.size() + _writes.size() == 0; }
     void clear();
 
 private:
-    bool add(const Access& access);
+    bool add(const Access& access, bool isBeside);
+    bool isBesideOthers(const WrittenPart& part) const;
 
     AddressSet _reads, _writes;
+    std::array<WrittenPart, 64> _parts;
+    std::size_t _partCount = 0;
 };
 
 }  // namespace BlitUtil

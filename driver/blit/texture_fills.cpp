@@ -106,10 +106,16 @@ void BlitContext::fillTexture(const BlitTexturePlace& destination, TLQSize size,
     if (!fill.cleared.any()) return;
     const auto level = destination.layoutLevel();
     const auto clear = setupFastClearArguments(texture, level, 0, fill.cleared, whole);
+    const auto& [column, row, columns, rows] = fill.cleared;
+    const auto [width, height] = texture.getMacroblockDimensions();
     for (std::uint64_t i = 0; i < size.depth; ++i) {
         const auto image = destination.inLayout(std::uint32_t(destination.origin.z + i));
+        const auto data = levelRange(texture, image);
         _commands.clearMacroblocks(clear, fill.cleared, destination.texture,
-                                   {levelRange(texture, image), metadataRange(texture, image)});
+                                   {data,
+                                    metadataRange(texture, image),
+                                    {&destination.texture, data.start, column * width, row * height,
+                                     (column + columns) * width, (row + rows) * height}});
     }
 }
 

@@ -94,11 +94,11 @@ Synchronise* QSLBlitDispatchContext::endOfStream() const {
 
 /// Of blits that follow each other directly, only the last one needs its barrier, unless they
 /// depend on each other.
-void QSLBlitDispatchContext::beginSeen(Accesses accesses) {
+void QSLBlitDispatchContext::beginSeen(Accesses accesses, const BlitUtil::WrittenPart& part) {
     auto* const last = std::exchange(_barrierForDispatches, nullptr);
     const bool isInFront = last && last + 1 == endOfStream();
-    if (!isInFront) return waitFor(accesses);
-    if (!_tracker.checkDependentBlits(accesses)) *last = synchronise::nothing;
+    if (!isInFront) return waitFor(accesses, part);
+    if (!_tracker.checkDependentBlits(accesses, part)) *last = synchronise::nothing;
 }
 
 void QSLBlitDispatchContext::endSeen() {
@@ -233,7 +233,7 @@ void QSLBlitDispatchContext::copyTensor(const BlitMemory& destination, const Bli
     };
     const BlitUtil::ResourceOverlappingTracker::Access access{in(source, copy.source),
                                                               in(destination, copy.destination)};
-    beginSeen({&access, 1});
+    beginSeen({&access, 1}, {});
     _buffers[Slots::sourceBuffer] = source.address;
     _buffers[Slots::destinationBuffer] = destination.address;
     bindRecord(Slots::bufferRecord, copy.arguments);
@@ -255,7 +255,7 @@ void QSLBlitDispatchContext::blitICBCommon(const BlitMemory& commands, const Bli
     const BlitUtil::ResourceOverlappingTracker::Access access{
         {source.address + record.sourceFirst, source.resource ? count : 0},
         {commands.address + record.first, count}};
-    beginSeen({&access, 1});
+    beginSeen({&access, 1}, {});
     _buffers[IndirectBlitSlots::commands] = commands.address;
     _buffers[IndirectBlitSlots::source] = source.address;
     bindRecord(IndirectBlitSlots::record, record);

@@ -44,7 +44,7 @@ private:
     BlitMemory copyOf(std::span<const std::uint8_t> bytes) override;
     BlitMemory allocateBounceBuffer(std::uint64_t bytes) override;
     void barrier() override;
-    void beginSeen(Accesses accesses) override;
+    void beginSeen(Accesses accesses, const BlitUtil::WrittenPart& part) override;
     void endSeen() override;
     Synchronise* endOfStream() const;
     BlitMemory patternFor(const BlitMemory& destination,

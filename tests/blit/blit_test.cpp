@@ -1242,6 +1242,42 @@ TEST_F(BlitEncoders, WaitForTheTexelsThatTheyRead) {
               1u);
 }
 
+/// Where they are compressed, blits write whole macroblocks.
+TEST_F(BlitEncoders, WritePartsOfAnImageSideBySide) {
+    constexpr std::uint64_t side = 64, part = 8;
+    const auto texels = counting(4 * part * part);
+    const struct {
+        const char* name;
+        std::uint64_t compressionMode, x;
+        bool throughView;
+        std::size_t barriers;
+    } cases[] = {
+        {"other macroblocks", TLQTextureCompressionModeDefault, 16, false, 0},
+        {"the same macroblock", TLQTextureCompressionModeDefault, 8, false, 1},
+        {"other texels", TLQTextureCompressionModeNever, 8, false, 0},
+        {"the same texels", TLQTextureCompressionModeNever, 7, false, 1},
+        {"texels that may have other places", TLQTextureCompressionModeNever, 8, true, 1},
+    };
+    for (const auto& [name, compressionMode, x, throughView, barriers] : cases) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = TLQPixelFormatRGBA8;
+        descriptor->width = descriptor->height = side;
+        descriptor->compressionMode = compressionMode;
+        const auto texture = device->newTextureWithDescriptor(descriptor.get());
+        const auto view = texture->newTextureViewWithPixelFormat(TLQPixelFormatRGBA8);
+        const auto buffer = queue->commandBuffer();
+        const auto encoder = buffer->blitCommandEncoder();
+        const auto upload = [&](GantrelTellanTexture& to, std::uint64_t column) {
+            encoder->copyFromBuffer(texels.get(), 0, 4 * part, 0, {part, part, 1}, &to, 0, 0,
+                                    {column, 0, 0});
+        };
+        upload(*texture, 0);
+        upload(throughView ? *view : *texture, x);
+        encoder->endEncoding();
+        EXPECT_EQ(countOf("Synchronise", *buffer), barriers) << name;
+    }
+}
+
 /// Views of textures in blocks have no such levels: they end before.
 TEST_F(BlitEncoders, WaitForLevelsOfASingleBlock) {
     constexpr std::uint64_t levels = 6, blockBytes = 8;
