@@ -214,13 +214,14 @@ void BlitDispatchContext::launch(const ComputePipeline& program, Tables& tables,
 }
 
 /// All threads share the device's programs, so each is asked for once.
-const ComputePipeline& BlitDispatchContext::pipelineOf(Program program) {
-    const auto known = std::find_if(_programs.begin(), _programs.end(),
-                                    [&](const auto& used) { return used.first == program.raw(); });
-    if (known != _programs.end()) return *known->second;
-    const auto& pipeline =
-        _common.device.driverPipelines->hardwareBlit(BlitComputeProgramKey(program.raw()));
-    _programs.emplace_back(program.raw(), &pipeline);
+const ComputePipeline& BlitDispatchContext::pipelineOf(Program program, const Texture* written) {
+    const auto* const format = written ? &written->format : nullptr;
+    for (const auto& used : _programs) {
+        if (used.program == program.raw() && used.format == format) return *used.pipeline;
+    }
+    const auto& pipeline = _common.device.driverPipelines->hardwareBlit(
+        written ? keyOf(program, *written) : BlitComputeProgramKey(program.raw()));
+    _programs.push_back({program.raw(), format, &pipeline});
     return pipeline;
 }
 
@@ -391,8 +392,7 @@ void BlitDispatchContext::launch(const Blit& blit) {
     driver.level = destination->params.baseLevel;
     driver.destinationSlice = destination.slice;
     tables.setTexture(BlitTextureSlots::destination, destination);
-    const auto& pipeline =
-        _common.device.driverPipelines->hardwareBlit(keyOf(program, *destination.texture));
+    const auto& pipeline = pipelineOf(program, destination.texture);
     tables.setThreads(threads.grid,
                       threads.groupOf(pipeline.variant->maximumThreads, {destination, source}));
     launch(pipeline, tables);

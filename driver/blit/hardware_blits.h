@@ -22,6 +22,7 @@
 namespace Zarn {
 
 class ComputePipeline;
+struct TextureFormat;
 
 namespace Fenwo {
 
@@ -106,7 +107,8 @@ private:
                 std::uint32_t elementBytes) override;
     void launch(FastClearWord program, const BlitMemory& arguments, const BlitMemory& memory,
                 const ComputeSize& grid) override;
-    const ComputePipeline& pipelineOf(BlitComputeWord program);
+    /// `written`: where texels go, unless that is a buffer.
+    const ComputePipeline& pipelineOf(BlitComputeWord program, const Texture* written = nullptr);
     void launch(const ComputePipeline& program, Tables& tables);
     /// Memory of each threadgroup, in bytes: the program's, and more.
     void launch(const ComputePipeline& program, Tables& tables, std::uint32_t memory,
@@ -125,8 +127,13 @@ private:
     /// between the same two.
     std::array<std::pair<const GantrelTellanResource*, std::uint32_t>, 2> _lastUses{};
 
-    /// That this encoder has used, by what they do.
-    std::vector<std::pair<std::uint32_t, const ComputePipeline*>> _programs;
+    /// Of this encoder.
+    struct UsedProgram {
+        std::uint32_t program;
+        const TextureFormat* format;  ///< that it writes
+        const ComputePipeline* pipeline;
+    };
+    std::vector<UsedProgram> _programs;
 
     SparseTextureBatch _sparseBatch;
     // Of the open record.
