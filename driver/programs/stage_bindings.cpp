@@ -19,14 +19,11 @@ StageBindings::StageBindings(const Stage& stage, DriverBuffers driver, ShaderBuf
       _bounds(bounds),
       _nullTexture(nullTexture) {}
 
-/// Every pass begins with it, so each word is written once.
+/// Every pass begins with it, so each word is written once, and those of textures only for programs
+/// that ask for them.
 void StageBindings::reset() {
     user.buffers.fill(nullBuffer);
     user.secondAddresses = {};
-    TextureRecord unbound{};
-    unbound.image = _nullTexture.image;
-    unbound.pixelBackEnd = _nullTexture.pixelBackEnd;
-    user.textures.fill(unbound);
     user.samplers = {};
     user.attributeStrides = user.lengths = {};
     user.bounds.fill({0, std::uint32_t(nullBuffer >> 8)});
@@ -155,12 +152,7 @@ void StageBindings::setTexture(std::uint32_t slot, ZarnFenworFamilyTexture* text
     _compressedTextures.remove(slot);
     _linearTextures.remove(slot);
     _otherTextures.remove(slot);
-    if (!texture) {
-        user.textures[slot] = {};
-        user.textures[slot].image = _nullTexture.image;
-        user.textures[slot].pixelBackEnd = _nullTexture.pixelBackEnd;
-        return;
-    }
+    if (!texture) return;  // the next program that asks for the slot finds what stands in for it
     const auto& impl = *texture->impl();
     if (impl.compressedLevelCount() != 0) _compressedTextures.add(slot);
     const bool isLinear = impl.layout.order == ZarnHardwareTextureMemoryOrder::linear;
@@ -237,6 +229,10 @@ void StageBindings::report(ContextCommon& context, const ArgumentUses& arguments
                          [&](std::uint32_t slot, bool writes) {
                              if (_textures[slot]) {
                                  bind(*_textures[slot], _stage.textures, slot, writes);
+                             } else {
+                                 auto& record = user.textures[slot] = {};
+                                 record.image = _nullTexture.image;
+                                 record.pixelBackEnd = _nullTexture.pixelBackEnd;
                              }
                          });
 }

@@ -249,6 +249,32 @@ TEST_F(Dispatch, JoinedEncodersHaveNoImageBlockYet) {
     EXPECT_NE(encoder(), second);
 }
 
+/// Whatever an earlier encoder had there, or this one.
+TEST_F(Dispatch, ProgramsFindNoTextureWhereNoneIsBound) {
+    std::vector<std::array<std::uint64_t, 3>> seen;
+    const auto look = kernel({.name = "look", .textures = {3}, .runs = [&](auto& launch) {
+                                  seen.push_back(launch.imageStates[0]);
+                              }});
+    TLQTextureDescriptor descriptor;
+    descriptor.pixelFormat = TLQPixelFormatR32UI;
+    const auto texture = device->newTextureWithDescriptor(&descriptor);
+    constexpr int encoders = 3;
+    for (int i = 0; i < encoders; ++i) {
+        if (i == 1) buffer->blitCommandEncoder()->endEncoding();  // the others go on in one pass
+        const auto encoder = this->encoder();
+        encoder->setComputePipelineState(look.get());
+        for (auto* const next : {texture.get(), decltype(texture.get())(), texture.get()}) {
+            encoder->dispatchThreads({1, 1, 1}, {1, 1, 1});
+            encoder->setTexture(next, 3);
+        }
+        encoder->endEncoding();
+    }
+    run();
+    ASSERT_EQ(seen.size(), 3u * encoders);
+    EXPECT_NE(seen[0], seen[1]);
+    for (std::size_t i = 2; i < seen.size(); ++i) EXPECT_EQ(seen[i], seen[i % 3 == 1]) << i;
+}
+
 TEST_F(Dispatch, TakesItsSizeFromMemory) {
     const auto blur = kernel({.name = "blur"});
     const auto sizes = device->newBufferWithLength(64, 0);
