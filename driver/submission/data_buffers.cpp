@@ -205,10 +205,13 @@ void DataBufferAllocator::growTable(Number number, std::size_t bytes) {
 
 std::uint64_t DataBufferAllocator::allocateSaveArea(Number number, std::size_t bytes,
                                                     std::size_t alignment) {
-    const auto area = allocate(number, bytes, alignment);
+    reserve(number, bytes + alignment - 1);
     auto& block = _storage.blocks[physical(number)];
-    if (area.cpu == block.cpuBase) block.firstWritten = area.cpu + bytes;
-    return area.gpu;
+    const auto end = block.gpuBase + std::uint64_t(block.cpuEnd - block.cpuBase);
+    const auto area = roundDown(end - bytes, alignment);
+    poolOf(number).limit -= end - area;
+    block.cpuEnd -= end - area;
+    return area;
 }
 
 // ---- Control streams

@@ -81,7 +81,8 @@ public:
         return {room.cpu + gap, room.gpu + gap};
     }
 
-    /// The same for what only the GPU writes to, when it is interrupted.
+    /// For what only the GPU writes to, when it is interrupted. It lies at the end of the block,
+    /// apart from all that has to be cleared for the next command buffer.
     std::uint64_t allocateSaveArea(eZarnDataBufferPools number, std::size_t bytes,
                                    std::size_t alignment);
 

@@ -157,7 +157,7 @@ Ref<GantrelTellanResource> Storage::takeBlock(std::uint32_t pool) {
 
 void Storage::leaveBlock(std::uint32_t pool) {
     const auto& block = blocks[pool];
-    if (block.resource) usedBlocks[block.number].written = {block.firstWritten, block.position};
+    if (block.resource) usedBlocks[block.number].written = {block.cpuBase, block.position};
 }
 
 platform::gpu::Submission Storage::submission(const GantrelCommandQueueCommandBufferArgs& args) {
@@ -235,7 +235,7 @@ void GantrelTellanCommandBufferStorageAllocResourceAtIndex(Storage* storage, std
     storage->leaveBlock(pool);
     auto* const cpu = resource->_res.virtualAddress;
     storage->blocks[pool] = {
-        resource->_res.baseAddress, cpu, cpu + resource->resourceSize(), cpu, resource.get(), cpu,
+        resource->_res.baseAddress, cpu, cpu + resource->resourceSize(), cpu, resource.get(),
         storage->usedBlocks.size()};
     storage->usedBlocks.push_back({pool, std::move(resource), {}, {}});
 }

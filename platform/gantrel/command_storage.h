@@ -86,13 +86,11 @@ struct GantrelTellanCommandBufferStorage : platform::Object, platform::RecycledM
     /// The memory that a pool writes into now. The next encoder continues at `position`.
     struct Block {
         std::uint64_t gpuBase = 0;
+        /// Whoever moves the end takes the room behind it for what a GPU saves when it is
+        /// interrupted. The one here never is, so nobody clears that.
         std::uint8_t *cpuBase = nullptr, *cpuEnd = nullptr, *position = nullptr;
         GantrelTellanResource* resource = nullptr;  ///< none until the pool's first use
-        /// Clearing begins here. Many blocks begin with room for what a GPU saves when it is
-        /// interrupted. The one here never is, and clearing that room would take longer than all
-        /// the rest.
-        std::uint8_t* firstWritten = nullptr;
-        std::size_t number = 0;  ///< of the used blocks
+        std::size_t number = 0;                     ///< of the used blocks
 
         std::uint64_t gpuPosition() const { return gpuBase + (position - cpuBase); }
     };

@@ -83,13 +83,12 @@ TEST(CommandStorage, BlocksAreZeroAgain) {
         for (const int used : {100, 3000, 20}) {
             GantrelTellanCommandBufferStorageAllocResourceAtIndex(storage.get(), Zarn::poolRecords);
             EXPECT_EQ(std::count(block.cpuBase, block.cpuEnd, 0), block.cpuEnd - block.cpuBase);
-            block.firstWritten += 10;
-            std::fill_n(block.firstWritten, used, 1);
-            block.position = block.firstWritten + used;
+            std::fill_n(block.position, used, 1);
+            block.position += used;
         }
         if (isEnded) continue;
         storage->segmentOpen = true;
-        std::fill(block.firstWritten, block.cpuEnd, 1);
+        std::fill(block.cpuBase, block.cpuEnd, 1);
     }
 }
 

@@ -127,7 +127,8 @@ TEST_F(Records, ListNoMemoryThatTheirEncodersDoNotWriteTo) {
     const auto& storage = *buffer->commandBufferStorage();
     EXPECT_FALSE(storage.usedBlocks.empty());
     for (const auto& [pool, resource, written, process] : storage.usedBlocks) {
-        EXPECT_NE(storage.blocks[pool].position, storage.blocks[pool].cpuBase) << pool;
+        const auto& block = storage.blocks[pool];
+        EXPECT_LT(std::uint64_t(block.cpuEnd - block.position), resource->resourceSize()) << pool;
     }
 }
 

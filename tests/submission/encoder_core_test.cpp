@@ -59,8 +59,17 @@ TEST(DataBuffers, CommandsFillBlocksOneAfterTheOther) {
 
     const auto aligned = second.allocate(poolArguments, 10, 128);
     EXPECT_EQ(aligned.gpu % 128, 0u);
-    EXPECT_TRUE(open.storage->resourceList->holds(
-        open.storage->blocks[poolArguments].resource->resourceID()));
+    const auto& block = open.storage->blocks[poolArguments];
+    EXPECT_TRUE(open.storage->resourceList->holds(block.resource->resourceID()));
+
+    // What the GPU saves lies behind all that is written, as nobody clears it.
+    for (int saved = 0; saved < 2; ++saved) {
+        const auto area = second.allocateSaveArea(poolArguments, 1000, 128);
+        EXPECT_EQ(area % 128, 0u);
+        EXPECT_EQ(area, block.gpuBase + std::uint64_t(block.cpuEnd - block.cpuBase));
+        EXPECT_LE(area + 1000 * (1 + saved), block.gpuBase + block.resource->resourceSize());
+    }
+    EXPECT_EQ(second.reserve(poolArguments, 1).gpu, aligned.gpu + 10);
 }
 
 TEST(DataBuffers, CoreModesHavePoolsOfTheirOwn) {
