@@ -73,6 +73,7 @@ ComputeContext::ComputeContext(ContextCommon& common, const Configuration& confi
       threadgroupBatches(*this, configuration.onlyBlits),
       indirectExecution(*this),
       _concurrent(configuration.concurrent),
+      _canBeJoined(configuration.canBeJoined),
       _encoderIdentifier(configuration.encoderIdentifier),
       _sampled(configuration.sampled),
       _samples(configuration.samples),
@@ -710,7 +711,7 @@ void ComputeContext::addTimestamp(TimestampPlace place, const ZarnTimestampEntry
 
 /// Who uses a heap uses all of it, so textures count with the pages that they have of one.
 void ComputeContext::track(GantrelTellanResource& resource, std::uint32_t usage) {
-    if (!_concurrent) return;
+    if (!_concurrent || !_canBeJoined) return;
     const auto add = [&](const GantrelTellanResource& needed) {
         _tracker.addResource(needed.resourceID(), usage);
     };

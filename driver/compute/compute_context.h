@@ -50,7 +50,8 @@ class ComputeContext {
 public:
     struct Configuration {
         std::uint64_t encoderIdentifier = 0;
-        bool concurrent = false;  ///< dispatches may run side by side
+        bool concurrent = false;   ///< dispatches may run side by side
+        bool canBeJoined = false;  ///< other encoders may go on in the same pass
         std::uint32_t substreamCount = 0;
         bool onlyBlits = false;
         /// Of a record that somebody else opens and ends, for the time of each pass; none: each
@@ -270,6 +271,7 @@ private:
     }
 
     bool _concurrent;
+    const bool _canBeJoined;
     std::uint64_t _encoderIdentifier;
     bool _knowsDeviceTables = false;  ///< the record, or the encoder that goes on in it
 

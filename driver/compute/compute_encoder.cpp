@@ -52,6 +52,7 @@ bool ZarnFenworFamilyComputeContext::initWithCommandBuffer(
         Zarn::ComputeContext::Configuration{
             .encoderIdentifier = globalTraceObjectID(),
             .concurrent = config.dispatchType == TLQDispatchTypeConcurrent,
+            .canBeJoined = true,
             .substreamCount = config.substreamCount,
             .sampled = _sampled.get(),
             .samples = &samples});

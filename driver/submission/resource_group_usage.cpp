@@ -166,6 +166,7 @@ void ResourceGroupUsage::merge(const ResourceGroupUsage& other) {
 
 ResourceGroupUsage::Summary ResourceGroupUsage::getUsedResourceGroupsAndWriteRanges() const {
     Summary summary;
+    summary.ranges.reserve(std::min(_passiveCount + _active.size(), mostRanges));
     const auto add = [&](const Binding& binding, std::uint16_t group) {
         if (touches(summary.ranges, binding.start, binding.length)) return;
         summary.ranges.push_back({binding.start, binding.resource->info.resourceID, binding.length,
