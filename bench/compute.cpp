@@ -1,5 +1,5 @@
-// Compute encoding: what a dispatch costs the CPU, and what bindings add to it; for one thread and
-// for eight that share everything.
+// Compute encoding: what a dispatch costs the CPU, and what bindings or an encoder of its own add
+// to it; for one thread and for eight that share everything.
 #include <benchmark/benchmark.h>
 
 #include "platform/gantrel/command_queue.h"
@@ -75,6 +75,29 @@ void dispatchWithAPipeline(benchmark::State& state) {
     });
 }
 BENCHMARK(dispatchWithAPipeline) ONE_AND_EIGHT_THREADS;
+
+/// Encoders go on in one pass until another kind comes in between.
+void dispatchInAnEncoder(benchmark::State& state) {
+    auto& work = sharedWork();
+    const bool isJoined = state.range(0);
+    constexpr std::uint32_t encoders = 100;
+    for (auto _ : state) {
+        const auto buffer = work.queue->commandBuffer();
+        for (std::uint32_t i = 0; i < encoders; ++i) {
+            if (!isJoined) buffer->commitEncoder();
+            const auto encoder = buffer->computeCommandEncoderWithDispatchType(1);
+            encoder->setComputePipelineState(work.pipelines[0].get());
+            for (std::uint64_t slot = 0; slot < 4; ++slot) {
+                encoder->setBuffer(work.data[slot].get(), 0, slot);
+            }
+            encoder->dispatchThreads({256, 1, 1}, {64, 1, 1});
+            encoder->endEncoding();
+        }
+        buffer->commitEncoder();
+    }
+    state.SetItemsProcessed(std::int64_t(state.iterations()) * encoders);
+}
+BENCHMARK(dispatchInAnEncoder)->ArgName("joined")->Arg(0)->Arg(1) ONE_AND_EIGHT_THREADS;
 
 void copyBuffers(benchmark::State& state) {
     auto& work = sharedWork();
