@@ -46,26 +46,32 @@ bool ZarnFenworFamilyArgumentTable_tlqnext::initWithDescriptor(
 }
 
 /// Many set everything for each draw, which then need not send its programs anew.
-template <class Slot>
-void ZarnFenworFamilyArgumentTable_tlqnext::set(Slot& slot, const Slot& wanted) {
+template <class Entry>
+void ZarnFenworFamilyArgumentTable_tlqnext::set(std::vector<Entry>& slots, SlotMask& changes,
+                                                std::uint32_t index, const Entry& wanted) {
+    auto& slot = slots[index];
     if (std::memcmp(&slot, &wanted, sizeof slot) == 0) return;
     slot = wanted;
-    if (!_consumed) return;
-    _consumed = false;
-    ++_generation;
+    if (_consumed) {
+        _consumed = false;
+        ++_generation;
+        _changes = {};
+    }
+    changes.add(index);
 }
 
 // ---- Slots
 
 void ZarnFenworFamilyArgumentTable_tlqnext::setAddress(std::uint64_t address, std::uint32_t index) {
-    if (hasSlot(_buffers, index)) set(_buffers[index], address);
+    if (hasSlot(_buffers, index)) set(_buffers, _changes.buffers, index, address);
 }
 
 void ZarnFenworFamilyArgumentTable_tlqnext::setAddress(std::uint64_t address,
                                                        std::uint32_t attributeStride,
                                                        std::uint32_t index) {
     setAddress(address, index);
-    if (index < _attributeStrides.size()) set(_attributeStrides[index], attributeStride);
+    if (index >= _attributeStrides.size()) return;
+    set(_attributeStrides, _changes.buffers, index, attributeStride);
 }
 
 void ZarnFenworFamilyArgumentTable_tlqnext::setResource(std::uint64_t address,
@@ -89,7 +95,7 @@ void ZarnFenworFamilyArgumentTable_tlqnext::setTexture(std::uint64_t handle, std
         const auto memory = Zarn::ImageMemory::fromRaw(record.image[1]);
         if (memory.get<Zarn::ImageMemory::Compressed>()) _compressedTextures.add(index);
     }
-    set(_textures[index], record);
+    set(_textures, _changes.textures, index, record);
 }
 
 void ZarnFenworFamilyArgumentTable_tlqnext::setSamplerState(std::uint64_t handle,
@@ -104,10 +110,15 @@ void ZarnFenworFamilyArgumentTable_tlqnext::setSamplerState(std::uint64_t handle
     } else if (const auto known = _device->impl()->samplers->wordsOf(handle)) {
         record = {handle, known->state, known->borderColor};
     }
-    set(_samplers[index], record);
+    set(_samplers, _changes.samplers, index, record);
 }
 
 // ---- Readers
+
+Zarn::ArgumentMask ZarnFenworFamilyArgumentTable_tlqnext::changesSince(std::uint64_t seen) const {
+    constexpr SlotMask all{{~std::uint64_t(0), ~std::uint64_t(0)}};
+    return seen + 1 == _generation ? _changes : Zarn::ArgumentMask{all, all, all};
+}
 
 void ZarnFenworFamilyArgumentTable_tlqnext::getBufferBindings(std::uint64_t* bindings,
                                                               std::uint64_t count) const {

@@ -9,6 +9,7 @@
 #include "driver/common/slot_mask.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/programs/argument_gathering.h"
+#include "driver/programs/argument_uses.h"
 #include "driver/programs/user_argument_table.h"
 #include "platform/gantrel/argument_table.h"
 
@@ -41,13 +42,16 @@ public:
     Zarn::BoundArguments arguments() const;
     /// Moves with the first change after a reader has taken what was there.
     std::uint64_t generation() const { return _generation; }
+    /// Of the generation that a reader has taken last; ~0: none.
+    Zarn::ArgumentMask changesSince(std::uint64_t seen) const;
     void consumed() {
         if (!_consumed) _consumed = true;  // threads may draw with the same table
     }
 
 private:
-    template <class Slot>
-    void set(Slot& slot, const Slot& wanted);
+    template <class Entry>
+    void set(std::vector<Entry>& slots, Zarn::SlotMask& changes, std::uint32_t index,
+             const Entry& wanted);
 
     Ref<ZarnFenworFamilyDevice> _device;
     std::vector<std::uint64_t> _buffers;
@@ -55,6 +59,7 @@ private:
     std::vector<Zarn::TextureRecord> _textures;
     std::vector<Zarn::SamplerRecord> _samplers;
     Zarn::SlotMask _compressedTextures;
-    std::atomic<std::uint64_t> _generation{0};
+    std::atomic<std::uint64_t> _generation{1};
     std::atomic<bool> _consumed{false};
+    Zarn::ArgumentMask _changes;  ///< of this generation
 };

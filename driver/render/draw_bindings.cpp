@@ -17,11 +17,10 @@ namespace Zarn {
 ArgumentSources Draws::StageTable::sources() { return complete.of(table->arguments().sources); }
 
 void Draws::StageTable::noticeChanges(StageBindings& bindings) {
-    constexpr SlotMask all{{~std::uint64_t(0), ~std::uint64_t(0)}};
     if (!table || table->generation() == generation) return;
+    bindings.changes |= table->changesSince(generation);
     generation = table->generation();
     table->consumed();
-    bindings.changes.buffers = bindings.changes.textures = bindings.changes.samplers = all;
 }
 
 const SlotMask& Draws::StageTable::compressedTextures(const StageBindings& bindings) const {

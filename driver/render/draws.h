@@ -113,7 +113,7 @@ private:
             return table ? withTable.emplace(tablesOf(bindings.driver, sources()))
                          : bindings.tables;
         }
-        /// Marks everything when somebody has changed it.
+        /// Marks what somebody has changed.
         void noticeChanges(StageBindings& bindings);
         const SlotMask& compressedTextures(const StageBindings& bindings) const;
     };

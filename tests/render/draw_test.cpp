@@ -106,22 +106,27 @@ program 5 5 draw 6: 3 x 1
 end)");
 }
 
-/// Whoever sets the same one again changes nothing, nor does who fills it with the same.
+/// Whoever sets the same one again changes nothing, nor does who fills it with the same. Both
+/// stages can share it; what one of them does not read is no reason to send its program again.
 TEST_F(Draws, SendWhatChangedInATable) {
     const auto descriptor = platform::make<TLQ4ArgumentTableDescriptor>();
-    descriptor->maxBufferBindCount = 1;
+    descriptor->maxBufferBindCount = 2;
     const auto table = platform::cast<ZarnFenworFamilyArgumentTable_tlqnext>(
         device->newArgumentTableWithDescriptor(descriptor.get()));
-    const auto shapes = pipeline({.buffers = {0}}, {.buffers = {0}});
+    const auto shapes = pipeline({.buffers = {0}}, {.buffers = {0, 1}});
     context.state.setPipeline(shapes->impl());
-    for (std::uint32_t draw = 0; draw < 3; ++draw) {
-        table->setAddress(draw == 2 ? 4096 : 0, 0);
+    for (std::uint32_t draw = 0; draw < 5; ++draw) {
+        table->setAddress(draw == 2 || draw == 3 ? 4096 : 0, 0);
+        if (draw == 4) table->consumed();  // by another encoder
+        table->setAddress(draw == 3 ? 4096 : 0, 1);
         context.draws.setArgumentTable(table.get(),
                                        TLQRenderStagesVertex | TLQRenderStagesFragment);
         context.draws.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
     }
     EXPECT_EQ(stream(), R"(record program 5 5 4 7 5 10 3 2 2 draw 6: 3 x 1
 draw 6: 3 x 1
+program 5 draw 6: 3 x 1
+5 draw 6: 3 x 1
 program 5 draw 6: 3 x 1
 end)");
 }
