@@ -102,8 +102,12 @@ public:
     template <class... Entries>
     std::tuple<Entries...> readAll(std::uint32_t index) const {
         std::lock_guard lock(_shares.ofThread().lock);
+        std::tuple<Entries...> all;
         unsigned array = 0;
-        return {readWords<Entries>(index, array++)...};
+        std::apply(
+            [&](Entries&... entries) { ((entries = readWords<Entries>(index, array++)), ...); },
+            all);
+        return all;
     }
     /// Copies entries of all arrays; both runs may share some.
     void copy(std::uint32_t from, std::uint32_t to, std::uint32_t count);
