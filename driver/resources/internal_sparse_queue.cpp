@@ -25,9 +25,16 @@ void InternalSparseQueue::updateMappings(GantrelTellanBuffer& buffer, GantrelTel
             {TLQSparseMappingModeMap, region.bufferPage, region.pageCount, region.heapOffset});
     }
     std::lock_guard lock(_lock);
-    _waiting.push_back({&buffer, &heap, std::move(operations)});
-    ++_issued;
+    submit(_open.emplace_back(Mapping{&buffer, &heap, std::move(operations)}));
+    signal();
 }
+
+void InternalSparseQueue::submit(const Mapping& mapping) {
+    const auto& [buffer, heap, operations] = mapping;
+    _queue->updateBufferMappings(buffer.get(), heap.get(), operations.data(), operations.size());
+}
+
+void InternalSparseQueue::signal() { _queue->signalEvent(_event.get(), ++_issued); }
 
 void InternalSparseQueue::addInternalResidencySet(GantrelTellanResidencySet& set) {
     _queue->addInternalResidencySet(&set);
@@ -35,23 +42,19 @@ void InternalSparseQueue::addInternalResidencySet(GantrelTellanResidencySet& set
 
 void InternalSparseQueue::flushAndSubmitAllMappings() {
     if (_passed == _issued) return;
-    std::lock_guard lock(_flushLock);
-    // Mappings may be issued during the wait: those belong to the next flush.
-    std::vector<Mapping> mappings;
-    std::uint64_t issued;
-    {
-        std::lock_guard listLock(_lock);
-        mappings = std::exchange(_waiting, {});
-        issued = _issued;
+    std::unique_lock lock(_lock);
+    // What the GPU had still to do when this process was forked off, it does for the parent alone.
+    if (_process.takeOver()) {
+        for (const auto& mapping : _open) submit(mapping);
+        signal();
     }
-    if (_passed == issued) return;
-    for (const auto& [buffer, heap, operations] : mappings) {
-        _queue->updateBufferMappings(buffer.get(), heap.get(), operations.data(),
-                                     operations.size());
-    }
+    const std::uint64_t issued = _issued;
+    lock.unlock();
     constexpr std::uint32_t longestWait = 5000;  // milliseconds
-    _queue->signalEvent(_event.get(), ++_eventValue);
-    if (_event->waitForGPU(_eventValue, longestWait)) _passed = issued;
+    if (!_event->waitForGPU(issued, longestWait)) return;
+    lock.lock();
+    if (_passed < issued) _passed = issued;
+    if (_passed == _issued) _open.clear();
 }
 
 }  // namespace Zarn

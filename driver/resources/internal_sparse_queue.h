@@ -1,6 +1,5 @@
-/// Gives pages of the driver's own sparse buffers their memory, while applications encode. Whoever
-/// commits a command buffer waits here until the GPU knows the pages. Before that, it hears nothing
-/// of them: work that it has begun would not be done in a forked process.
+/// Gives pages of the driver's own sparse buffers their memory, while applications encode. The GPU
+/// learns of it at once, and whoever commits a command buffer waits here until it knows all pages.
 #pragma once
 
 #include <atomic>
@@ -32,10 +31,10 @@ public:
     /// waits again. Costs nothing when there are none.
     void flushAndSubmitAllMappings();
 
-    /// How often pages got memory.
+    /// Stands for all mappings until now.
     std::uint64_t issued() const { return _issued; }
-    /// Whether the GPU knows of so many of these.
-    bool hasPassed(std::uint64_t count) const { return count <= _passed; }
+    /// Whether somebody has seen that the GPU passed these.
+    bool hasPassed(std::uint64_t issued) const { return issued <= _passed; }
 
 private:
     struct Mapping {
@@ -44,13 +43,16 @@ private:
         std::vector<TLQ4BufferMappingOperation> operations;
     };
 
+    // With the lock held.
+    void submit(const Mapping& mapping);
+    void signal();
+
     Ref<GantrelTellan4CommandQueue> _queue;
     const Ref<GantrelTellanEvent> _event;
-    std::atomic<std::uint64_t> _issued{0}, _passed{0};  ///< numbers of calls
+    std::atomic<std::uint64_t> _issued{0}, _passed{0};  ///< values of the event
     platform::Mutex _lock;
-    std::vector<Mapping> _waiting;  ///< for the next flush
-    platform::Mutex _flushLock;
-    std::uint64_t _eventValue = 0;
+    std::vector<Mapping> _open;  ///< which the GPU may not have passed
+    platform::LastProcess _process;
 };
 
 }  // namespace Zarn

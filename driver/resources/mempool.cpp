@@ -171,7 +171,10 @@ void Mempool::reserve(const std::uint64_t* indices, std::uint64_t count) {
     _highWaterMark = std::uint32_t(sorted.back());
 }
 
+void Mempool::letPagesSettle() { _memory.letPagesSettle(); }
+
 void Mempool::copy(std::uint32_t from, std::uint32_t to, std::uint32_t count) {
+    letPagesSettle();
     constexpr std::uint32_t most = 1024;  // nobody waits long for the lock
     const bool isBackwards = from < to;
     while (count != 0) {

@@ -83,12 +83,14 @@ public:
     /// Writes one entry of an array. Nothing happens for an index without an entry.
     template <class Entry>
     void write(std::uint32_t index, const Entry& entry, unsigned array = 0) {
+        letPagesSettle();
         std::lock_guard lock(_shares.ofThread().lock);
         writeWords(index, entry, array);
     }
     /// Writes an entry of each array, from the first on.
     template <class... Entries>
     void writeAll(std::uint32_t index, const Entries&... entries) {
+        letPagesSettle();
         std::lock_guard lock(_shares.ofThread().lock);
         unsigned array = 0;
         (writeWords(index, entries, array++), ...);
@@ -181,6 +183,7 @@ private:
     }
 
     void growAhead(std::uint32_t lastIndex);
+    void letPagesSettle();
     void copyPiece(std::uint32_t from, std::uint32_t to, std::uint32_t count, bool isBackwards);
 
     // With all locks held: these concern all free indices.

@@ -87,4 +87,9 @@ void SparseHeap::waitForMapping(std::uint64_t mapping) {
     if (_isInUse && !hasPassed(mapping)) _queue->flushAndSubmitAllMappings();
 }
 
+void SparseHeap::letPagesSettle() {
+    constexpr std::uint32_t firstProcess = 1;
+    if (platform::ForkGate::process() != firstProcess) _queue->flushAndSubmitAllMappings();
+}
+
 }  // namespace Zarn

@@ -40,6 +40,9 @@ public:
     /// For new entries there: work that was committed before may wait until they are written.
     /// Returns at once when there was no commit yet.
     void waitForMapping(std::uint64_t mapping);
+    /// Before anything is written there. In a forked process, pages get other memory when the GPU
+    /// maps them, and what is written meanwhile would be lost.
+    void letPagesSettle();
 
     // Once there is memory.
 

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <thread>
 
 #include "driver/hardware/sparse_pages.h"
@@ -11,6 +13,7 @@
 #include "platform/gantrel/command_queue.h"
 #include "platform/runtime/settings.h"
 #include "tests/device/new_device.h"
+#include "tests/support/forked_process.h"
 
 namespace Zarn {
 namespace {
@@ -141,24 +144,21 @@ TEST_F(SparseEntries, OlderEntriesAreRightAtTheirLastAddress) {
     EXPECT_TRUE(device->impl()->heaps->resident->_groupRef.group->holds(buffer->resourceID));
 }
 
-/// Whoever makes objects goes on at once. The GPU learns of new memory at the next commit.
+/// Whoever makes objects goes on at once.
 TEST_F(SparseEntries, OnlyCommitsWaitForTheirMemory) {
     constexpr std::uint32_t tileEntries = 32768;
-    const auto isKnown = [&](std::uint32_t index) {
-        return seenByGPU<Words>(pool.gpuAddress(), index) == state(index);
+    const auto& memory = *pools.memory;
+    const auto expectWaitForCommit = [&](std::uint32_t index) {
+        pool.write(index, state(index));
+        EXPECT_FALSE(memory.hasPassed(memory.lastMapping()));
+        device->newCommandQueue()->commandBuffer()->commit();
+        EXPECT_TRUE(memory.hasPassed(memory.lastMapping()));
+        EXPECT_EQ(seenByGPU<Words>(pool.gpuAddress(), index), state(index));
     };
-    const auto commit = [queue = device->newCommandQueue()] { queue->commandBuffer()->commit(); };
     allocate(1);
-    EXPECT_FALSE(isKnown(1));
-    commit();
-    EXPECT_TRUE(isKnown(1));
-
-    // Half a tile ahead, there is the next one.
-    allocate(tileEntries / 2);
-    pool.write(tileEntries, state(tileEntries));
-    EXPECT_FALSE(isKnown(tileEntries));
-    commit();
-    EXPECT_TRUE(isKnown(tileEntries));
+    expectWaitForCommit(1);
+    allocate(tileEntries / 2);  // from here on, there is the next tile, too
+    expectWaitForCommit(tileEntries);
 }
 
 TEST_F(SparseEntries, ThePoolEndsAtItsSparseLimit) {
@@ -185,6 +185,29 @@ TEST_F(SparseEntries, ASecondDeviceHasEntriesOfItsOwn) {
         expectAllAtTheirAddresses();
     }
     expectAllAtTheirAddresses();
+}
+
+TEST_F(SparseEntries, KeepWhatForkedProcessesWriteDuringTheirFirstCommit) {
+    SKIP_WHERE_CHILDREN_MAY_HANG();
+    constexpr std::uint32_t count = 1000, first = 100000;  // in memory that is new to the GPU
+    ranges.push_back(pool.allocate(count, first));
+    const auto child = fork();
+    if (child == 0) {
+        alarm(60);
+        std::atomic<bool> isCommitted{false};
+        std::thread commits([&] {
+            device->newCommandQueue()->commandBuffer()->commit();
+            isCommitted = true;
+        });
+        bool isLost = false;
+        for (Words words{1}; !isCommitted; ++words[0]) {
+            for (auto i = first; i < first + count; ++i) pool.write(i, words);
+            for (auto i = first; i < first + count; ++i) isLost |= pool.read<Words>(i) != words;
+        }
+        commits.join();
+        _exit(isLost);
+    }
+    EXPECT_EQ(statusOf(child), 0);
 }
 
 using SparseEntriesThreads = SparseEntries;
