@@ -105,8 +105,12 @@ private:
         return a + smaller(minus(b, a), up) - smaller(minus(a, b), down);
     }
 
-    static void fill(V& row, unsigned column, Lane value) {
-        for (unsigned c = 0; c < L::channels; ++c) row[column * L::channels + c] = value;
+    /// `of`(column) in all channels of each subblock.
+    template <class Of>
+    static V ofColumns(Of of) {
+        Lane lanes[elements<V>];
+        for (unsigned i = 0; i < elements<V>; ++i) lanes[i] = Lane(of(i / L::channels));
+        return load<V>(lanes);
     }
     static V reference(V row) { return A::template broadcast<traits.reference>(row); }
     /// `join`(a, b) of all channels of a sample, in each of them.
@@ -231,15 +235,12 @@ private:
 
     /// The bits of each region with the smallest tolerance that leaves room for all of them.
     Regions search(const Regions& distance, const Columns& limit) const {
-        V room{}, rest{};  // in bytes, and the bits beyond them
-        for (unsigned column = 0; column < L::columns; ++column) {
-            fill(room, column, Lane(limit[column] / 8));
-            fill(rest, column, Lane(limit[column] % 8));
-        }
+        const V bytes = ofColumns([&](unsigned column) { return limit[column] / 8; });
+        const V rest = ofColumns([&](unsigned column) { return limit[column] % 8; });
         const auto fits = [&](const Regions& tolerance) {
             const Widths widths = widthsWith(tolerance, distance);
             const V bitsOfFirst = sumOfSample(widths.region[0]);
-            return V(sumOfSample(widths.bytes) <= room + ((bitsOfFirst + rest) >> 3));
+            return V(sumOfSample(widths.bytes) <= bytes + ((bitsOfFirst + rest) >> 3));
         };
         constexpr unsigned bits = std::min<unsigned>(traits.channel[0].bits, 24);
         constexpr Lane finest = Lane(Lane{1} << (laneBits - bits));
@@ -311,17 +312,17 @@ private:
         }
         /// Tells which subblocks lose less than ever, and lowers that.
         V lower(Totals& least) const {
-            V less{};
+            std::array<bool, L::columns> isLess;
             for (unsigned column = 0; column < L::columns; ++column) {
                 float sum = 0;
                 for (unsigned c = 0; c < L::channels; ++c) {
                     const unsigned lane = column * L::channels + c;
                     sum += _part[lane % kParts][lane / kParts];
                 }
-                if (sum < least[column]) fill(less, column, Lane(~Lane{}));
+                isLess[column] = sum < least[column];
                 least[column] = std::min(least[column], sum);
             }
-            return less;
+            return ofColumns([&](unsigned column) { return isLess[column] ? ~Lane{} : 0; });
         }
 
     private:

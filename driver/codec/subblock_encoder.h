@@ -83,7 +83,7 @@ private:
     }
 
     /// Plans again what has to lose something.
-    void round(unsigned count, eZarnTextureFormatComponentType type) {
+    __attribute__((noinline)) void round(unsigned count, eZarnTextureFormatComponentType type) {
         V excessive = findExcessive(count);
         if (!ChannelMath<F>::any(excessive)) return;
         V row[kPositions], rounded[kPositions];
@@ -105,8 +105,9 @@ private:
     }
     V findExcessive(unsigned count) const {
         V excessive{};
-        for (unsigned i = 0; i < count; ++i) {
-            if (excessOf(i)) std::memset(Stream::lanes(excessive, i), 0xFF, L::sampleBytes);
+        for (unsigned i = 0; i < L::columns; ++i) {
+            if (i < count && excessOf(i))
+                std::memset(Stream::lanes(excessive, i), 0xFF, L::sampleBytes);
         }
         return excessive;
     }
