@@ -89,6 +89,7 @@ public:
     SymbolRange linkableSymbols() const { return _linkableSymbols; }
 
 private:
+    friend class ProgramDescription;
     struct SectionHeader;
     bool readSegment(Bytes command);
     bool place(const SectionHeader& header, std::uint8_t number);

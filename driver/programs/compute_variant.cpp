@@ -85,24 +85,22 @@ std::uint32_t threadgroupWords(const ProgramTables& tables) { return tables.root
 }  // namespace
 
 std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::clone() const {
-    return make(device, _image, _request, _linkInfo);
+    return make(device, nullptr, _request, this);
 }
 
-std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::make(Device& device,
-                                                                   Ref<platform::Data> image,
-                                                                   const Request& request,
-                                                                   SharedLinkInfo linkInfo) {
-    KernelParts parts(device, std::move(image), request, std::move(linkInfo));
+std::unique_ptr<ComputeProgramVariant> ComputeProgramVariant::make(
+    Device& device, Ref<platform::Data> image, const Request& request,
+    const UserProgramVariant* original) {
+    KernelParts parts(device, std::move(image), request, original);
     if (!parts) return nullptr;
     return std::unique_ptr<ComputeProgramVariant>(new ComputeProgramVariant(parts));
 }
 
 ComputeProgramVariant::KernelParts::KernelParts(Device& owner, Ref<platform::Data> data,
                                                 const Request& programRequest,
-                                                SharedLinkInfo earlierLinkInfo)
+                                                const UserProgramVariant* original)
     : ProgramParts(owner, std::move(data), programRequest,
-                   programRequest.forHardwareBlits ? hardwareBlits : dispatches,
-                   std::move(earlierLinkInfo)) {}
+                   programRequest.forHardwareBlits ? hardwareBlits : dispatches, original) {}
 
 ComputeProgramVariant::KernelParts::operator bool() const {
     if (!ProgramParts::operator bool()) return false;

@@ -15,10 +15,10 @@ namespace Zarn {
 class ComputeProgramVariant : public UserProgramVariant {
 public:
     using Request = ProgramRequest;
-    /// None when the image breaks its own structure. `linkInfo`: of an earlier copy.
-    static std::unique_ptr<ComputeProgramVariant> make(Device& device, Ref<platform::Data> image,
-                                                       const Request& request,
-                                                       SharedLinkInfo linkInfo = nullptr);
+    /// None when the image breaks its own structure. `original`: what to copy in place of an image.
+    static std::unique_ptr<ComputeProgramVariant> make(
+        Device& device, Ref<platform::Data> image, const Request& request,
+        const UserProgramVariant* original = nullptr);
     /// The same program once more, with memory of its own: for whoever wants to link it.
     std::unique_ptr<ComputeProgramVariant> clone() const;
     void updateWithRuntimeState(const DynamicLoader::RuntimeState& linked);
@@ -72,7 +72,7 @@ protected:
     /// What any function that runs as a kernel is made from.
     struct KernelParts : ProgramParts {
         KernelParts(Device& device, Ref<platform::Data> image, const Request& request,
-                    SharedLinkInfo linkInfo);
+                    const UserProgramVariant* original);
         /// False also for what cannot be launched.
         explicit operator bool() const;
     };

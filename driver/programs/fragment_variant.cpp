@@ -127,14 +127,13 @@ std::array<std::uint32_t, 2> readSampleCounts(const _CorvicDrawBufferState& draw
 
 }  // namespace
 
-std::unique_ptr<FragmentProgramVariant> FragmentProgramVariant::make(Device& device,
-                                                                     Ref<platform::Data> image,
-                                                                     const Request& request,
-                                                                     SharedLinkInfo linkInfo) {
+std::unique_ptr<FragmentProgramVariant> FragmentProgramVariant::make(
+    Device& device, Ref<platform::Data> image, const Request& request,
+    const UserProgramVariant* original) {
     const auto values = fragmentValues(std::uint16_t(readSampleCounts(request.drawBuffers)[0]));
     const ProgramStage stage{ProgramType::fragment, ArgumentTables::userFragmentLayout,
                              fragmentArguments, values};
-    ProgramParts parts(device, std::move(image), request.program, stage, std::move(linkInfo));
+    ProgramParts parts(device, std::move(image), request.program, stage, original);
     auto varyings = makeVaryingTable(parts);
     if (!varyings) return nullptr;
     return std::unique_ptr<FragmentProgramVariant>(
@@ -142,7 +141,7 @@ std::unique_ptr<FragmentProgramVariant> FragmentProgramVariant::make(Device& dev
 }
 
 std::unique_ptr<FragmentProgramVariant> FragmentProgramVariant::clone() const {
-    return make(device, _image, _request, _linkInfo);
+    return make(device, nullptr, _request, this);
 }
 
 FragmentProgramVariant::FragmentProgramVariant(ProgramParts& parts, const Request& request,
@@ -271,9 +270,9 @@ std::uint32_t mostThreadsOfTile(std::uint32_t limit) {
 std::unique_ptr<TileProgramVariant> TileProgramVariant::make(Device& device,
                                                              Ref<platform::Data> image,
                                                              const Request& request,
-                                                             SharedLinkInfo linkInfo) {
+                                                             const UserProgramVariant* original) {
     ProgramParts parts(device, std::move(image), request.program,
-                       request.isEndOfTile ? softwareEndsOfTile : tileStage, std::move(linkInfo));
+                       request.isEndOfTile ? softwareEndsOfTile : tileStage, original);
     auto varyings = makeVaryingTable(parts);
     if (!varyings) return nullptr;
     return std::unique_ptr<TileProgramVariant>(
@@ -281,7 +280,7 @@ std::unique_ptr<TileProgramVariant> TileProgramVariant::make(Device& device,
 }
 
 std::unique_ptr<TileProgramVariant> TileProgramVariant::clone() const {
-    return make(device, _image, _request, _linkInfo);
+    return make(device, nullptr, _request, this);
 }
 
 TileProgramVariant::TileProgramVariant(ProgramParts& parts, const Request& request,

@@ -71,10 +71,10 @@ public:
         /// Blending or write masks of a target were not known, or the compiler cannot express them.
         bool leavesBlendingOpen = false;
     };
-    /// None when the image breaks its own structure. `linkInfo`: of an earlier copy.
-    static std::unique_ptr<FragmentProgramVariant> make(Device& device, Ref<platform::Data> image,
-                                                        const Request& request,
-                                                        SharedLinkInfo linkInfo = nullptr);
+    /// None when the image breaks its own structure. `original`: what to copy in place of an image.
+    static std::unique_ptr<FragmentProgramVariant> make(
+        Device& device, Ref<platform::Data> image, const Request& request,
+        const UserProgramVariant* original = nullptr);
     /// The same program once more, with memory of its own: for whoever wants to link it.
     std::unique_ptr<FragmentProgramVariant> clone() const;
     DylibBuiltinState::MainBuiltinPsoState builtinState() const override {
@@ -124,10 +124,10 @@ public:
         std::uint32_t maxTotalThreadsPerThreadgroup = 0;  ///< 0: the function decides
         bool isEndOfTile = false;  ///< of the driver: it stores what a pass leaves in the tile
     };
-    /// None when the image breaks its own structure. `linkInfo`: of an earlier copy.
+    /// None when the image breaks its own structure. `original`: what to copy in place of an image.
     static std::unique_ptr<TileProgramVariant> make(Device& device, Ref<platform::Data> image,
                                                     const Request& request,
-                                                    SharedLinkInfo linkInfo = nullptr);
+                                                    const UserProgramVariant* original = nullptr);
     std::unique_ptr<TileProgramVariant> clone() const;
 
     std::uint32_t declaredThreads = 0;  ///< of a threadgroup; 0: none are declared

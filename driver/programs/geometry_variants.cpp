@@ -55,17 +55,16 @@ bool needsEmulation(const CorvicDeserializedReply& reply) {
 
 // ---- Object functions
 
-std::unique_ptr<ObjectProgramVariant> ObjectProgramVariant::make(Device& device,
-                                                                 Ref<platform::Data> image,
-                                                                 const Request& request,
-                                                                 SharedLinkInfo linkInfo) {
-    KernelParts parts(device, std::move(image), request, std::move(linkInfo));
+std::unique_ptr<ObjectProgramVariant> ObjectProgramVariant::make(
+    Device& device, Ref<platform::Data> image, const Request& request,
+    const UserProgramVariant* original) {
+    KernelParts parts(device, std::move(image), request, original);
     if (!parts) return nullptr;
     return std::unique_ptr<ObjectProgramVariant>(new ObjectProgramVariant(parts));
 }
 
 std::unique_ptr<ObjectProgramVariant> ObjectProgramVariant::clone() const {
-    return make(device, _image, _request, _linkInfo);
+    return make(device, nullptr, _request, this);
 }
 
 ObjectProgramVariant::ObjectProgramVariant(KernelParts& parts) : ComputeProgramVariant(parts) {
@@ -83,24 +82,21 @@ ObjectProgramVariant::ObjectProgramVariant(KernelParts& parts) : ComputeProgramV
 std::unique_ptr<MeshProgramVariant> MeshProgramVariant::make(Device& device,
                                                              Ref<platform::Data> image,
                                                              const Request& request,
-                                                             SharedLinkInfo linkInfo) {
-    KernelParts parts(device, image, request.program, std::move(linkInfo));
+                                                             const UserProgramVariant* original) {
+    KernelParts parts(device, std::move(image), request.program, original);
     if (!parts) return nullptr;
-    auto vertex = VertexProgramVariant::make(
-        device, image, {request.program, request.passesPrimitiveIdentifier, true});
-    if (!vertex) return nullptr;
-    return std::unique_ptr<MeshProgramVariant>(
-        new MeshProgramVariant(parts, request, std::move(vertex)));
+    std::unique_ptr<MeshProgramVariant> program(new MeshProgramVariant(parts, request));
+    return program->vertex ? std::move(program) : nullptr;
 }
 
 std::unique_ptr<MeshProgramVariant> MeshProgramVariant::clone() const {
-    return make(device, _image, _meshRequest, _linkInfo);
+    return make(device, nullptr, _meshRequest, this);
 }
 
-MeshProgramVariant::MeshProgramVariant(KernelParts& parts, const Request& request,
-                                       std::shared_ptr<const VertexProgramVariant> vertexProgram)
+MeshProgramVariant::MeshProgramVariant(KernelParts& parts, const Request& request)
     : ComputeProgramVariant(parts, outputMemory(meshOf(parts))),
-      vertex(std::move(vertexProgram)),
+      vertex(VertexProgramVariant::make(
+          device, nullptr, {request.program, request.passesPrimitiveIdentifier, true}, this)),
       dirtyGroups(
           getDirtyArguments(meshDirtyBits, arguments, !parts.program->bindings.loads.empty())),
       _meshRequest(request) {

@@ -14,10 +14,10 @@ namespace Zarn {
 
 class ObjectProgramVariant final : public ComputeProgramVariant {
 public:
-    /// None when the image breaks its own structure. `linkInfo`: of an earlier copy.
+    /// None when the image breaks its own structure. `original`: what to copy in place of an image.
     static std::unique_ptr<ObjectProgramVariant> make(Device& device, Ref<platform::Data> image,
                                                       const Request& request,
-                                                      SharedLinkInfo linkInfo = nullptr);
+                                                      const UserProgramVariant* original = nullptr);
     std::unique_ptr<ObjectProgramVariant> clone() const;
 
     /// Threadgroups of mesh threads that one of its own may start; 0: the pipeline says it.
@@ -37,11 +37,12 @@ public:
     };
     static std::unique_ptr<MeshProgramVariant> make(Device& device, Ref<platform::Data> image,
                                                     const Request& request,
-                                                    SharedLinkInfo linkInfo = nullptr);
+                                                    const UserProgramVariant* original = nullptr);
     std::unique_ptr<MeshProgramVariant> clone() const;
     void enumResources(const std::function<void(GantrelTellanResource&)>& visit) const override;
 
-    /// Draws what the function wrote. It calls nobody, so linking leaves it alone.
+    /// Draws what the function wrote: the second program of its image. It calls nobody, so linking
+    /// leaves it alone.
     const std::shared_ptr<const VertexProgramVariant> vertex;
     const std::uint64_t dirtyGroups;  ///< see dirty_arguments.h
 
@@ -62,8 +63,7 @@ public:
     bool firstObjectFlag = false, secondObjectFlag = false;
 
 private:
-    MeshProgramVariant(KernelParts& parts, const Request& request,
-                       std::shared_ptr<const VertexProgramVariant> vertex);
+    MeshProgramVariant(KernelParts& parts, const Request& request);
 
     const Request _meshRequest;
 };

@@ -99,6 +99,11 @@ std::uint64_t relocated(const InternalReference& reference, std::uint64_t offset
 
 void LinkInfo::applyInternalRelocations(const PlacedSections& sections) const {
     for (const auto& reference : _internalReferences) {
+        if (reference.kind == InternalReference::Kind::pointer) continue;  // data are always new
+        editInstruction(sections[SectionGroup::text], reference.place,
+                        [&](auto& instruction) { instruction.setImmediate(reference.before); });
+    }
+    for (const auto& reference : _internalReferences) {
         const auto relocate = [&](std::uint64_t offset) {
             return relocated(reference, offset, sections[reference.section].gpuAddress,
                              table.base());

@@ -149,18 +149,24 @@ struct InternalReference {
     SectionGroup section = SectionGroup::text;
     std::uint32_t place = 0;
     std::uint32_t slot = 0, slotUnit = 1;
+    std::uint32_t before = 0;  ///< what the compiler put there; only in code
 };
 
-/// Changes an instruction in placed code.
+/// The one whose immediate stands at this place in code.
+inline AddressInstruction instructionAt(const std::uint8_t* code, std::uint32_t place) {
+    std::uint64_t raw = 0;
+    std::memcpy(&raw, code + place - AddressInstruction::immediateOffset,
+                AddressInstruction::bytes);
+    return AddressInstruction::fromRaw(raw);
+}
+/// Changes it.
 template <class Edit>
 void editInstruction(const BufferView& code, std::uint32_t place, Edit&& edit) {
-    auto* bytes = code.cpuAddress + place - AddressInstruction::immediateOffset;
-    std::uint64_t raw = 0;
-    std::memcpy(&raw, bytes, AddressInstruction::bytes);
-    auto instruction = AddressInstruction::fromRaw(raw);
+    auto instruction = instructionAt(code.cpuAddress, place);
     edit(instruction);
-    raw = instruction.raw();
-    std::memcpy(bytes, &raw, AddressInstruction::bytes);
+    const auto raw = instruction.raw();
+    std::memcpy(code.cpuAddress + place - AddressInstruction::immediateOffset, &raw,
+                AddressInstruction::bytes);
 }
 
 /// Filled once, then only read. Other binaries refer to it by its address: it does not move.
@@ -174,7 +180,7 @@ public:
     bool initialize(const CorvicDeserializedReply& reply, Device& device, std::string name,
                     bool isDynamicLibrary);
 
-    /// Makes a new copy of the sections refer to itself.
+    /// Makes new sections refer to themselves, also with code that was copied from others.
     void applyInternalRelocations(const PlacedSections& sections) const;
     /// What an application binds to a symbol of constants or common data. An unknown name, or a
     /// value that does not fit into the section, changes nothing.

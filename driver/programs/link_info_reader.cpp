@@ -151,7 +151,7 @@ private:
     bool readConstantRelocations();
     bool referFromData(std::uint64_t place, std::uint64_t dataBytes, const RelocationEntry& entry,
                        ExternalReference::Kind kind);
-    void addInternal(const InternalReference& reference);
+    void addInternal(InternalReference reference);
     void readVisibleFunctions();
     bool allocateConstantSamplers();
 
@@ -370,10 +370,12 @@ bool LinkInfoReader::referFromData(std::uint64_t place, std::uint64_t dataBytes,
 }
 
 /// Of several references at one place in code the first counts.
-void LinkInfoReader::addInternal(const InternalReference& reference) {
+void LinkInfoReader::addInternal(InternalReference reference) {
     if (reference.kind != InternalReference::Kind::pointer) {
         if (_lastPlace == reference.place) return;
         _lastPlace = reference.place;
+        const auto code = _reply.section(SectionGroup::text).bytes;
+        reference.before = instructionAt(code.data(), reference.place).immediate();
     }
     _info._internalReferences.push_back(reference);
 }

@@ -14,8 +14,6 @@
 namespace Zarn {
 namespace {
 
-constexpr std::string_view auxiliaryEntry = "corvic.main.aux.passthrough_vertex";
-
 /// No area of an argument block is larger.
 constexpr std::uint32_t mostAreaBytes = 1 << 20;
 constexpr std::uint32_t registerCount = 256;  ///< of each kind

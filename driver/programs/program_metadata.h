@@ -21,6 +21,8 @@ namespace Zarn {
 class CorvicDeserializedReply;
 
 inline constexpr std::uint32_t mostTemporariesOfThread = 256;
+/// Symbol of the vertex program behind a mesh program.
+inline constexpr std::string_view auxiliaryEntry = "corvic.main.aux.passthrough_vertex";
 
 /// The tables of one program; they refer to the image.
 struct ProgramTables {

@@ -7,29 +7,39 @@
 #include "driver/programs/state_tokens.h"
 
 namespace Zarn {
+namespace {
+
+/// Empty when the image is none of the compiler's.
+CorvicDeserializedReply replyOf(const Ref<platform::Data>& image) {
+    CorvicDeserializedReply reply;
+    if (!image || !reply.deserialize(image->span())) reply = {};
+    return reply;
+}
+
+}  // namespace
 
 ProgramParts::ProgramParts(Device& owner, Ref<platform::Data> data,
                            const ProgramRequest& programRequest, const ProgramStage& programStage,
-                           SharedLinkInfo earlierLinkInfo, bool auxiliary)
+                           const UserProgramVariant* original, bool auxiliary)
     : device(owner),
       request(programRequest),
       stage(programStage),
       image(std::move(data)),
-      program(read(auxiliary)),
+      reply(original ? original->reply() : replyOf(image)),
+      program(CompiledProgram::read(reply, stage, {request.customBorderColors, &request.layouts},
+                                    auxiliary)),
       arguments(program ? ProgramArguments::make(stage, *program) : std::nullopt),
-      linkInfo(earlierLinkInfo || !program ? std::move(earlierLinkInfo) : readLinkInfo()) {}
+      origin(originOf(original)) {}
 
-std::optional<CompiledProgram> ProgramParts::read(bool auxiliary) {
-    if (!image || !reply.deserialize(image->span())) return std::nullopt;
-    return CompiledProgram::read(reply, stage, {request.customBorderColors, &request.layouts},
-                                 auxiliary);
-}
-
-SharedLinkInfo ProgramParts::readLinkInfo() const {
-    auto info = std::make_shared<DynamicLoader::LinkInfo>();
+std::shared_ptr<const ProgramOrigin> ProgramParts::originOf(
+    const UserProgramVariant* original) const {
+    if (original) return original->_origin;
+    if (!program) return nullptr;
+    auto made =
+        std::make_shared<ProgramOrigin>(reply, device.shaderDebugInfoCaching ? image : nullptr);
     const auto name = program->tables.load.string(LoadField::functionName);
-    if (!info->initialize(reply, device, std::string(name), false)) return nullptr;
-    return info;
+    if (!made->linkInfo.initialize(reply, device, std::string(name), false)) return nullptr;
+    return made;
 }
 
 // ---- Variants
@@ -56,16 +66,14 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
       writesMemory(MemoryWrites::of(parts.program->tables.program).any),
       usesMemory(Zarn::usesMemory(parts.program->tables.program)),
       threadDataBytes(parts.program->tables.program.u32(ProgramField::threadDataBytes)),
-      _image(parts.image),
-      _linkInfo(parts.linkInfo),
+      _origin(parts.origin),
       _ownNeeds(loadState.needs()),
       _customBorderColors(parts.request.customBorderColors),
       _allowsLargeStack(parts.program->tables.load.flag(LoadField::largeStack)),
-      _showsImage(parts.device.shaderDebugInfoCaching),
       _samplerEnd(parts.program->remap.samplerExtent),
       _memoryPerThread(parts.program->tables.program.u32(ProgramField::threadMemoryBytes)),
       _memoryPerSIMDGroup(parts.program->tables.program.u32(ProgramField::simdGroupMemoryBytes)) {
-    _linkInfo->applyInternalRelocations(moduleInfo().sections);
+    linkInfo().applyInternalRelocations(moduleInfo().sections);
     visibleFunctions.populate(parts.program->tables.load, code.text.gpuAddress());
     if (runsFromIndirectCommandBuffers && canRunFromIndirectCommandBuffers) {
         const auto& [reply, tables, bindings, remap, uses] = *parts.program;
@@ -78,16 +86,14 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
 }
 
 Ref<platform::Data> UserProgramVariant::binary() const {
-    CorvicDeserializedReply reply;
-    return shownCode(code.text,
-                     _showsImage && reply.deserialize(_image->span()) ? &reply : nullptr);
+    const auto& image = _origin->image;
+    const auto reply = replyOf(image);
+    return shownCode(code.text, image ? &reply : nullptr);
 }
 
 std::vector<std::uint64_t> UserProgramVariant::constantSamplers() const {
     std::vector<std::uint64_t> samplers;
-    CorvicDeserializedReply reply;
-    if (!reply.deserialize(_image->span())) return samplers;
-    const auto load = reply.metadata(SectionGroup::loadMetadata).table(0);
+    const auto load = reply().metadata(SectionGroup::loadMetadata).table(0);
     for (const auto mask : load.vector<std::uint64_t>(LoadField::samplerMasks)) {
         samplers.push_back(mask);
     }
@@ -97,7 +103,7 @@ std::vector<std::uint64_t> UserProgramVariant::constantSamplers() const {
 // ---- Linking
 
 DynamicLoader::ModuleInfo UserProgramVariant::moduleInfo() const {
-    DynamicLoader::ModuleInfo module{_linkInfo.get(), {}};
+    DynamicLoader::ModuleInfo module{&linkInfo(), {}};
     module.sections[SectionGroup::text] = code.text.view();
     module.sections[SectionGroup::textConst] = code.textConst.view();
     module.sections[SectionGroup::textCString] = code.textCString.view();
@@ -115,9 +121,9 @@ DynamicLoader::RuntimeState UserProgramVariant::runtimeState(
     state.baseIPRBufferBytes = _ownNeeds.interfaceRegisters;
     state.maxLMSpillSize = _memoryPerThread;
     state.maxSGPRLMSize = _memoryPerSIMDGroup;
-    state.hasSideEffects = _linkInfo->needs.hasSideEffects;
-    state.readsTGSRs = _linkInfo->needs.readsTGSRs;
-    state.hasTextureStores = _linkInfo->needs.hasTextureStores;
+    state.hasSideEffects = linkInfo().needs.hasSideEffects;
+    state.readsTGSRs = linkInfo().needs.readsTGSRs;
+    state.hasTextureStores = linkInfo().needs.hasTextureStores;
     state.globalBindingTableLayout.samplerStateRegistersCount = _samplerEnd;
     return state;
 }

@@ -10,6 +10,7 @@
 
 #include "driver/programs/argument_gathering.h"
 #include "driver/programs/dynamic_loader.h"
+#include "driver/programs/program_description.h"
 #include "driver/programs/program_variant.h"
 #include "driver/submission/spill_info.h"
 #include "platform/runtime/value.h"
@@ -25,31 +26,41 @@ struct ProgramRequest {
     ArgumentLayouts layouts = {};
 };
 
-using SharedLinkInfo = std::shared_ptr<const DynamicLoader::LinkInfo>;
+/// What all copies of a program have in common.
+struct ProgramOrigin {
+    DynamicLoader::LinkInfo linkInfo;
+    const ProgramDescription description;
+    const Ref<platform::Data> image;  ///< for tools; none unless the device keeps it
+
+    ProgramOrigin(const CorvicDeserializedReply& reply, Ref<platform::Data> shownImage)
+        : description(reply), image(std::move(shownImage)) {}
+};
+
+class UserProgramVariant;
 
 /// What a variant is made from. It lives while the variant is made.
 struct ProgramParts {
-    /// `linkInfo`: of an earlier copy, if there is one. `auxiliary`: see `ProgramTables`.
+    /// `original`: what to make a copy of, in place of the image. `auxiliary`: see `ProgramTables`.
     ProgramParts(Device& device, Ref<platform::Data> image, const ProgramRequest& request,
-                 const ProgramStage& stage, SharedLinkInfo linkInfo, bool auxiliary = false);
+                 const ProgramStage& stage, const UserProgramVariant* original,
+                 bool auxiliary = false);
     ProgramParts(const ProgramParts&) = delete;
     ProgramParts& operator=(const ProgramParts&) = delete;
 
     /// False when the image breaks its own structure.
-    explicit operator bool() const { return program && arguments && linkInfo; }
+    explicit operator bool() const { return program && arguments && origin; }
 
     Device& device;
     const ProgramRequest& request;
     const ProgramStage& stage;
     const Ref<platform::Data> image;
-    CorvicDeserializedReply reply;
+    const CorvicDeserializedReply reply;
     const std::optional<CompiledProgram> program;
     std::optional<ProgramArguments> arguments;  ///< go over to the variant
-    const SharedLinkInfo linkInfo;
+    const std::shared_ptr<const ProgramOrigin> origin;
 
 private:
-    std::optional<CompiledProgram> read(bool auxiliary);
-    SharedLinkInfo readLinkInfo() const;
+    std::shared_ptr<const ProgramOrigin> originOf(const UserProgramVariant* original) const;
 };
 
 class UserProgramVariant : public ProgramVariant {
@@ -75,11 +86,11 @@ public:
     /// What identifies the samplers whose state the compiler fixed.
     std::vector<std::uint64_t> constantSamplers() const;
     /// `binary()` with all that a debugger needs; none unless the device keeps it.
-    Ref<platform::Data> debugInfo() const { return _showsImage ? binary() : nullptr; }
+    Ref<platform::Data> debugInfo() const { return _origin->image ? binary() : nullptr; }
 
     // ---- Linking
 
-    const DynamicLoader::LinkInfo& linkInfo() const { return *_linkInfo; }
+    const DynamicLoader::LinkInfo& linkInfo() const { return _origin->linkInfo; }
     DynamicLoader::ModuleInfo moduleInfo() const;
     /// What the program needs by itself; the loader adds all that it calls.
     DynamicLoader::RuntimeState runtimeState(std::uint32_t maxCallStackDepth) const;
@@ -98,13 +109,14 @@ protected:
     /// For the program's samplers and those of all that it calls.
     std::uint64_t samplerCode(const DynamicLoader::RuntimeState& linked) const;
 
-    const Ref<platform::Data> _image;
-    const SharedLinkInfo _linkInfo;
-
 private:
+    friend struct ProgramParts;
+    /// What copies are made from. It refers to the code of this one.
+    CorvicDeserializedReply reply() const { return _origin->description.replyWith(code); }
+
+    const std::shared_ptr<const ProgramOrigin> _origin;
     const ProgramVariantESLState::Needs _ownNeeds;  ///< without those of what it calls
     const bool _customBorderColors, _allowsLargeStack;
-    const bool _showsImage;           ///< to tools
     const std::uint32_t _samplerEnd;  ///< where samplers of linked code begin
     /// Local memory for registers that do not fit elsewhere: of threads and of SIMD groups.
     const std::uint32_t _memoryPerThread, _memoryPerSIMDGroup;

@@ -59,14 +59,13 @@ VertexProgramVaryings::VertexProgramVaryings(const CorvicDeserializedReply& repl
 // ---- Making
 
 std::unique_ptr<VertexProgramVariant> VertexProgramVariant::clone() const {
-    return make(device, _image, _request, _linkInfo);
+    return make(device, nullptr, _request, this);
 }
 
-std::unique_ptr<VertexProgramVariant> VertexProgramVariant::make(Device& device,
-                                                                 Ref<platform::Data> image,
-                                                                 const Request& request,
-                                                                 SharedLinkInfo linkInfo) {
-    ProgramParts parts(device, std::move(image), request.program, stage, std::move(linkInfo),
+std::unique_ptr<VertexProgramVariant> VertexProgramVariant::make(
+    Device& device, Ref<platform::Data> image, const Request& request,
+    const UserProgramVariant* original) {
+    ProgramParts parts(device, std::move(image), request.program, stage, original,
                        request.isBehindMesh);
     if (!parts) return nullptr;
     return std::unique_ptr<VertexProgramVariant>(

@@ -28,10 +28,10 @@ public:
         /// The second program of a mesh function's image.
         bool isBehindMesh = false;
     };
-    /// None when the image breaks its own structure. `linkInfo`: of an earlier copy.
+    /// None when the image breaks its own structure. `original`: what to copy in place of an image.
     static std::unique_ptr<VertexProgramVariant> make(Device& device, Ref<platform::Data> image,
                                                       const Request& request,
-                                                      SharedLinkInfo linkInfo = nullptr);
+                                                      const UserProgramVariant* original = nullptr);
     /// The same program once more, with memory of its own: for whoever wants to link it.
     std::unique_ptr<VertexProgramVariant> clone() const;
     void updateWithRuntimeState(const DynamicLoader::RuntimeState& linked);

@@ -132,5 +132,31 @@ TEST_F(ComputeVariant, CloneHasMemoryOfItsOwn) {
     EXPECT_EQ(clone->about.name, "blur");
 }
 
+/// Only tools want to see that.
+TEST_F(ComputeVariant, NeedsTheImageNoMore) {
+    constexpr std::uint32_t place = ReplyImage::entryOffset + 2;
+    const auto refersToItself = [](ReplyImage& image) {
+        image.relocate({.address = place, .type = 6, .target = ReplyImage::codeSection});
+    };
+    for (const bool isShown : {false, true}) {
+        device->setShaderDebugInfoCaching(isShown);
+        auto image = describedImage({.name = "blur", .more = refersToItself});
+        const WeakRef<platform::Data> watched(image);
+        const auto variant = ComputeProgramVariant::make(*device->impl(), std::move(image), {});
+        ASSERT_TRUE(variant);
+        EXPECT_EQ(watched.expired(), !isShown);
+        const auto clone = variant->clone()->clone();
+        ASSERT_TRUE(clone);
+        const auto distance = [](const ComputeProgramVariant& program) {
+            const auto& code = program.code.text;
+            std::uint32_t address = 0;
+            std::memcpy(&address, code.cpuAddress() + place, sizeof address);
+            return address - std::uint32_t(code.gpuAddress());
+        };
+        EXPECT_EQ(distance(*clone), distance(*variant));
+        EXPECT_EQ(bool(clone->debugInfo()), isShown);
+    }
+}
+
 }  // namespace
 }  // namespace Zarn
