@@ -30,8 +30,8 @@ FunctionCompiledEventInfo describe(Device& device, const MetadataTable& load, st
 HeapBuffer placeSection(Heap& heap, const CorvicDeserializedReply::Section& section) {
     if (section.size == 0) return {};
     HeapBuffer buffer(heap, section.size);
-    std::memset(buffer.cpuAddress(), 0, section.size);
-    if (section) std::memcpy(buffer.cpuAddress(), section.bytes.data(), section.bytes.size());
+    auto* const rest = std::ranges::copy(section.bytes, buffer.cpuAddress()).out;
+    std::memset(rest, 0, section.size - section.bytes.size());
     return buffer;
 }
 

@@ -35,10 +35,12 @@ UniformBlock::UniformBlock(Device& device, const ProgramTables& tables, bool cus
         _samplerArea = _address + areaOffset;
         writeSamplers(tables, areaBytes, customBorderColors);
     }
-    _samplers.registerConstantSamplerList(_samplerWords);
+    if (!_samplerWords.empty()) _samplers.registerConstantSamplerList(_samplerWords);
 }
 
-UniformBlock::~UniformBlock() { _samplers.unregisterConstantSamplerList(_samplerWords); }
+UniformBlock::~UniformBlock() {
+    if (!_samplerWords.empty()) _samplers.unregisterConstantSamplerList(_samplerWords);
+}
 
 /// Bindings that name a sampler or a place that does not exist have no effect.
 void UniformBlock::writeSamplers(const ProgramTables& tables, std::uint32_t areaBytes,
