@@ -99,42 +99,88 @@ bool ProgramLinkage::isNeededBy(const UserProgramVariant& program) const {
            !program.linkInfo().externalReferences.empty();
 }
 
-bool ProgramLinkage::changes(const UserProgramVariant& program) const {
-    return isCopy || !relocations.empty() || !program.linkInfo().externalReferences.empty();
+namespace {
+
+using DynamicLoader::ModuleInfo;
+
+/// Lets a module run the code that `find` answers, which others run too, or what `make` makes.
+template <class Code, class Find, class Make>
+auto placing(Code& code, bool isShared, Find find, Make make) {
+    return [=, &code](ModuleInfo& module, bool anew) {
+        code = isShared && !anew ? find() : nullptr;
+        module.isShared = code != nullptr;
+        if (!code) code = make();
+        module.sections = code->moduleInfo().sections;
+    };
 }
 
-bool LinkedCode::load(const UserProgramVariant& program, const ProgramLinkage& linkage,
-                      std::string& error) {
+/// The program as it is, or as it was linked last, if linking would make the same of it; else none.
+LinkedCode::Program findLinked(const LinkedCode::Program& program,
+                               const DynamicLoader::RuntimeState& state) {
+    if (!program->linkInfo().holdsForeignAddresses() && program->isLinkedFor(state)) return program;
+    auto last = program->lastLinked().get();
+    return last && last->isLinkedFor(state) ? last : nullptr;
+}
+
+/// For the next link, which may come out the same.
+void keepLast(const LinkedCode::Program& program, const ProgramLinkage& linkage,
+              const LinkedCode::Program& linked, const LinkedCode& code) {
+    if (linked != program && linkage.isShared(linkage.relocations)) {
+        program->lastLinked().set(linked);
+    }
+    for (std::size_t i = 0; i < linkage.libraries.size(); ++i) {
+        const auto& [library, relocations, function] = linkage.libraries[i];
+        if (linkage.isShared(relocations)) library->impl().lastLinked.set(code.libraries[i]);
+    }
+}
+
+}  // namespace
+
+LinkedCode::Program LinkedCode::load(const Program& program, const ProgramLinkage& linkage,
+                                     const Copy& copy, std::string& error) {
     if (!linkage.refusal.empty()) {
         error = linkage.refusal;
-        return false;
+        return nullptr;
     }
-    std::vector<DynamicLoader::ModuleInfo> modules{program.moduleInfo()};
-    for (const auto& [library, relocations, function] : linkage.libraries) {
-        libraries.push_back(library->impl().allocateCodeHeap(relocations, linkage.isCopy));
-        modules.push_back(libraries.back()->moduleInfo());
-        modules.back().isPreloaded = !function;
+    state = program->runtimeState(linkage.maxCallStackDepth);
+    Program linked;
+    std::vector<ModuleInfo> modules{{.linkInfo = &program->linkInfo()}};
+    modules[0].place = placing(
+        linked, linkage.isShared(linkage.relocations), [&] { return findLinked(program, state); },
+        [&] {
+            auto own = copy(state);
+            DynamicLoader::applySPIRelocations(own->moduleInfo(), linkage.relocations);
+            return own;
+        });
+    libraries.resize(linkage.libraries.size());
+    for (std::size_t i = 0; i < libraries.size(); ++i) {
+        const auto& wanted = linkage.libraries[i];
+        auto& library = wanted.library->impl();
+        modules.push_back({.linkInfo = &library.linkInfo(), .isPreloaded = !wanted.function});
+        modules.back().place = placing(
+            libraries[i], linkage.isShared(wanted.relocations),
+            [&library] { return library.lastLinked.get(); },
+            [&] { return library.allocateCodeHeap(wanted.relocations, linkage.isCopy); });
     }
-    DynamicLoader::applySPIRelocations(modules.front(), linkage.relocations);
-    state = program.runtimeState(linkage.maxCallStackDepth);
-    auto builtinState = program.builtinState();
+    auto builtinState = program->builtinState();
     if (linkage.framebuffer) {
-        if (!linkage.framebuffer->place(framebufferLibraries, builtinState, error)) return false;
+        if (!linkage.framebuffer->place(framebufferLibraries, builtinState, error)) return nullptr;
         for (const auto& code : framebufferLibraries) modules.push_back(code->moduleInfo());
         state.requiresBuiltinState = true;
     }
     const DynamicLoader::LinkOptions options{
-        .programTLSBytes = program.threadDataBytes,
-        .forIndirectCommandBuffers = program.runsFromIndirectCommandBuffers,
+        .programTLSBytes = program->threadDataBytes,
+        .forIndirectCommandBuffers = program->runsFromIndirectCommandBuffers,
         .builtinState = &builtinState,
         .filter = &used};
-    if (!DynamicLoader::load(program.device, modules, state, options, &error)) return false;
-    auto& telemetry = program.device.runtimeDevice.telemetry();
+    if (!DynamicLoader::load(program->device, modules, state, options, &error)) return nullptr;
+    keepLast(program, linkage, linked, *this);
+    auto& telemetry = program->device.runtimeDevice.telemetry();
     if (state.usesDPG) telemetry.use(TelemetryFeature::MXU);
     if (state.rayIFBPayloadVariants != 0) {
         telemetry.use(TelemetryFeature::IntersectionFunctionBuffer);
     }
-    return true;
+    return linked;
 }
 
 void LinkedCode::enumResources(const std::function<void(GantrelTellanResource&)>& visit) const {

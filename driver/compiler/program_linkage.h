@@ -57,15 +57,19 @@ struct ProgramLinkage {
 
     /// Whether the program has to be linked.
     bool isNeededBy(const UserProgramVariant& program) const;
-    /// Whether that writes into its code or data.
-    bool changes(const UserProgramVariant& program) const;
+    /// Whether pipelines may run the same code. `bound`: what the application binds to its symbols.
+    bool isShared(const TLQRelocations& bound) const { return !isCopy && bound.empty(); }
 };
 
 /// What linking gives to a program.
 struct LinkedCode {
-    /// Links the program; if that changes it, nobody else may know it yet. After a failure `error`
-    /// says why.
-    bool load(const UserProgramVariant& program, const ProgramLinkage& linkage, std::string& error);
+    using Program = std::shared_ptr<const UserProgramVariant>;
+    using Copy = std::function<Program(const DynamicLoader::RuntimeState&)>;
+    /// Links the program: itself if it can stay as it is, else the copy that others run if that is
+    /// the same, else a new one. `copy` makes it, for what the link needs. None when something is
+    /// missing; `error` then says what.
+    Program load(const Program& program, const ProgramLinkage& linkage, const Copy& copy,
+                 std::string& error);
 
     std::uint64_t stackBytes() const { return state.totalSpillBufferBytes + state.tlsAllocSize; }
     /// On the stacks of its threads, and in the memory that a core has for them.
@@ -135,21 +139,17 @@ private:
     std::vector<GantrelTellanResource*> _pieces;
 };
 
-/// The program, linked: itself if it can stay as it is, so that pipelines share its code, else a
-/// copy. None when something is missing; `error` then says what.
+/// See `LinkedCode::load`.
 template <class Variant>
 std::shared_ptr<const Variant> linkProgram(const std::shared_ptr<const Variant>& program,
                                            const ProgramLinkage& linkage, LinkedCode& code,
                                            std::string& error) {
-    if (!linkage.changes(*program)) {
-        if (!code.load(*program, linkage, error)) return nullptr;
-        if (program->provides(code.state)) return program;
-        code = {};
-    }
-    std::shared_ptr<Variant> copy = program->clone();
-    if (!code.load(*copy, linkage, error)) return nullptr;
-    copy->updateWithRuntimeState(code.state);
-    return copy;
+    const auto copy = [&](const DynamicLoader::RuntimeState& linked) {
+        std::shared_ptr<Variant> own = program->clone();
+        own->updateWithRuntimeState(linked);
+        return own;
+    };
+    return std::static_pointer_cast<const Variant>(code.load(program, linkage, copy, error));
 }
 
 /// What applications hold for the functions that a program may call through pointers.

@@ -116,9 +116,7 @@ ComputeProgramVariant::KernelParts::operator bool() const {
 }
 
 ComputeProgramVariant::ComputeProgramVariant(KernelParts& parts, std::uint32_t outputBytes)
-    : UserProgramVariant(parts),
-      _request(parts.request),
-      _buffersOfTextureStores(parts.program->bindings.linkedBuffers) {
+    : UserProgramVariant(parts), _request(parts.request) {
     const auto& program = *parts.program;
     branchToContextSwitch();
     // The whole dispatch leads there, whether the program has that argument itself or not.
@@ -176,7 +174,6 @@ void ComputeProgramVariant::updateWithRuntimeState(const DynamicLoader::RuntimeS
             threadgroupArguments.push_back(argument);
         }
     });
-    if (linked.hasTextureStores) arguments.used.buffers |= _buffersOfTextureStores;
     launch.header.set<LaunchHeader::SamplerCode>(samplerCode(linked));
 }
 

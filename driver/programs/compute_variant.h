@@ -86,8 +86,6 @@ protected:
 private:
     void branchToContextSwitch();
     std::uint32_t spillRegisters() const override { return loadState.needs().temporaries; }
-
-    const SlotMask _buffersOfTextureStores;  ///< that linked code needs for them
 };
 
 namespace Fenwo {

@@ -52,6 +52,8 @@ public:
     /// and takes the addresses of functions from what it got. `isAlone`: nobody shares it.
     std::shared_ptr<const DynamicLibraryCode> allocateCodeHeap(
         const TLQRelocations& relocations = {}, bool isAlone = false);
+    /// With addresses of other binaries, which may be the same in the next pipeline.
+    DynamicLoader::LastLinked<DynamicLibraryCode> lastLinked;
 
     const std::uint64_t uniqueIdentifier;
     const DynamicLoader::LinkInfo& linkInfo() const { return _linkInfo; }

@@ -57,7 +57,7 @@ std::uint32_t bindingOffset(const GlobalBindings& binding,
 class Link {
 public:
     Link(std::span<const ModuleInfo> modules, RuntimeState& state, const LinkOptions& options)
-        : _modules(modules), _state(state), _options(options) {}
+        : _modules(modules.begin(), modules.end()), _state(state), _options(options) {}
 
     /// Empty when every symbol was found and nothing exceeds the limits.
     std::string findAndSumUp() {
@@ -66,8 +66,9 @@ public:
         return sumUp();
     }
 
-    void makeTables(Device& device);
+    void place();
     void patch() const;
+    void makeTables(Device& device);
 
 private:
     struct Definition {
@@ -84,18 +85,25 @@ private:
     std::string sumUp();
     void addModule(const LinkInfo& info, Requirements& needs);
     void multiplyByDepth(const Requirements& needs);
-    void patch(const ModuleInfo& module, const ExternalReference& reference,
-               const Definition& definition) const;
+    /// What a reference makes of a place in code or data.
+    struct LinkedWord {
+        std::uint8_t* place;
+        std::size_t bytes;
+        std::uint64_t content;
+    };
+    LinkedWord wordOf(const ModuleInfo& module, const ExternalReference& reference,
+                      const Definition& definition) const;
+    bool isLinked(std::size_t module) const;
+    void fillSlots(std::uint8_t* table) const;
     std::uint64_t offsetOf(const Definition& definition) const;
     std::uint64_t valueOf(const Definition& definition) const;
 
-    const std::span<const ModuleInfo> _modules;
+    std::vector<ModuleInfo> _modules;
     RuntimeState& _state;
     const LinkOptions& _options;
     std::vector<std::uint64_t> _dataOffsets;  ///< of each module, in the memory of a thread
     std::unordered_map<std::string_view, Definition> _symbols;  ///< of all modules
     std::vector<std::vector<Definition>> _definitions;  ///< for each reference of each module
-    std::shared_ptr<HeapBuffer> _table;
 };
 
 void Link::layThreadMemoryOut() {
@@ -236,87 +244,64 @@ void Link::multiplyByDepth(const Requirements& needs) {
     _state.hasTextureStores |= needs.hasTextureStores;
 }
 
-// ---- Tables
+// ---- Addresses
 
-void Link::makeTables(Device& device) {
-    auto& heap =
-        _options.forIndirectCommandBuffers ? device.heaps->indirectGeneric : device.heaps->generic;
-    const auto make = [&](std::uint64_t bytes) {
-        auto buffer = std::make_shared<HeapBuffer>(heap, bytes);
-        std::memset(buffer->cpuAddress(), 0, bytes);
-        return buffer;
-    };
-
-    const auto* builtin = _state.requiresBuiltinState ? _options.builtinState : nullptr;
-    const std::uint64_t builtinBytes = builtin ? sizeof *builtin : 0;
-    if (const auto bytes = std::max(_state.gotSize, builtinBytes)) {
-        _table = make(bytes);
-        if (builtin) std::memcpy(_table->cpuAddress(), builtin, sizeof *builtin);
+/// New sections lie elsewhere, which others that are shared may have to know.
+void Link::place() {
+    for (auto& module : _modules) {
+        if (module.place) module.place(module, false);
     }
-    _state.got = _table;
-
-    std::vector<std::uint64_t> words{_state.tlsAllocSize / 4};
-    for (const auto& module : _modules) {
-        if (const auto& constructor = module.linkInfo->globalConstructor) {
-            words.push_back(module.sections[constructor->section].gpuAddress + constructor->offset);
+    for (std::size_t i = 0; i < _modules.size();) {
+        if (!_modules[i].isShared || isLinked(i)) {
+            ++i;
+        } else {
+            _modules[i].place(_modules[i], true);
+            i = 0;
         }
     }
-    _state.globalConstructors = nullptr;
-    if (words.size() == 1 && _state.globalConstructorCount == 0) return;
-    // Zeros end the list.
-    words.resize(std::max<std::size_t>(words.size(), _state.globalConstructorCount + 1) + 1);
-    const auto constructors = make(words.size() * sizeof words[0]);
-    std::memcpy(constructors->cpuAddress(), words.data(), words.size() * sizeof words[0]);
-    _state.globalConstructors = constructors;
 }
 
-// ---- Addresses
+bool Link::isLinked(std::size_t module) const {
+    const auto& references = _modules[module].linkInfo->externalReferences;
+    for (std::size_t i = 0; i < references.size(); ++i) {
+        if (references[i].isInTable()) continue;
+        const auto word = wordOf(_modules[module], references[i], _definitions[module][i]);
+        if (std::memcmp(word.place, &word.content, word.bytes) != 0) return false;
+    }
+    return true;
+}
 
 void Link::patch() const {
     for (std::size_t i = 0; i < _modules.size(); ++i) {
         const auto& module = _modules[i];
+        if (module.isShared) continue;
         const auto& references = module.linkInfo->externalReferences;
         for (std::size_t j = 0; j < references.size(); ++j) {
-            patch(module, references[j], _definitions[i][j]);
+            if (references[j].isInTable()) continue;
+            const auto word = wordOf(module, references[j], _definitions[i][j]);
+            std::memcpy(word.place, &word.content, word.bytes);
         }
     }
 }
 
-void Link::patch(const ModuleInfo& module, const ExternalReference& reference,
-                 const Definition& definition) const {
+Link::LinkedWord Link::wordOf(const ModuleInfo& module, const ExternalReference& reference,
+                              const Definition& definition) const {
     using Kind = ExternalReference::Kind;
-    const auto value = valueOf(definition), place = std::uint64_t(reference.place);
-    const auto edit = [&](auto&& change) {
-        editInstruction(module.sections[SectionGroup::text], reference.place, change);
-    };
-    const auto slot = [&] {
-        return _table->cpuAddress() + module.linkInfo->table.base() + reference.place;
-    };
-    const auto write = [](std::uint8_t* number, std::uint64_t content, std::size_t bytes) {
-        std::memcpy(number, &content, bytes);
-    };
-    auto* data = module.sections[SectionGroup::data].cpuAddress;
-    switch (reference.kind) {
-        case Kind::low:
-            return edit([&](auto& code) { code.setImmediate(std::uint32_t(value)); });
-        case Kind::high:
-            return edit([&](auto& code) { code.setImmediate(std::uint32_t(value >> 32)); });
-        case Kind::branch:
-            return edit([&](auto& code) {
-                code.template set<AddressInstruction::Target>(value)
-                    .template set<AddressInstruction::IsAbsolute>();
-            });
-        case Kind::pointer:
-            return write(data + place, value, 8);
-        case Kind::offset:
-            return write(data + place, offsetOf(definition), 8);
-        case Kind::slot8:
-            return write(slot(), value, 8);
-        case Kind::slot4:
-            return write(slot(), value, 4);
-        case Kind::slot2:
-            return write(slot(), offsetOf(definition), 2);
+    using Instruction = AddressInstruction;
+    const auto value = valueOf(definition);
+    if (reference.kind == Kind::pointer || reference.kind == Kind::offset) {
+        return {module.sections[SectionGroup::data].cpuAddress + reference.place, sizeof value,
+                reference.kind == Kind::pointer ? value : offsetOf(definition)};
     }
+    auto* const code = module.sections[SectionGroup::text].cpuAddress;
+    auto instruction = instructionAt(code, reference.place);
+    if (reference.kind == Kind::branch) {
+        instruction.set<Instruction::Target>(value).set<Instruction::IsAbsolute>();
+    } else {
+        instruction.setImmediate(std::uint32_t(reference.kind == Kind::low ? value : value >> 32));
+    }
+    return {code + reference.place - Instruction::immediateOffset, Instruction::bytes,
+            instruction.raw()};
 }
 
 std::uint64_t Link::offsetOf(const Definition& definition) const {
@@ -340,6 +325,64 @@ std::uint64_t Link::valueOf(const Definition& definition) const {
     return offset;
 }
 
+// ---- Tables
+
+/// That of the last link if it holds the same: what looks into it need not be sent again then.
+std::shared_ptr<const HeapBuffer> tableWith(const std::vector<std::uint8_t>& content, Heap& heap,
+                                            const LastLinked<HeapBuffer>& last) {
+    auto table = last.get();
+    if (table && table->size() == content.size() &&
+        std::memcmp(table->cpuAddress(), content.data(), content.size()) == 0) {
+        return table;
+    }
+    table = std::make_shared<const HeapBuffer>(heap, content.size());
+    std::ranges::copy(content, table->cpuAddress());
+    last.set(table);
+    return table;
+}
+
+void Link::makeTables(Device& device) {
+    auto& heap =
+        _options.forIndirectCommandBuffers ? device.heaps->indirectGeneric : device.heaps->generic;
+    const auto& program = *_modules[0].linkInfo;
+    const auto* builtin = _state.requiresBuiltinState ? _options.builtinState : nullptr;
+    std::vector<std::uint8_t> table(
+        std::max<std::uint64_t>(_state.gotSize, builtin ? sizeof *builtin : 0));
+    if (builtin) std::memcpy(table.data(), builtin, sizeof *builtin);
+    fillSlots(table.data());
+    _state.got = table.empty() ? nullptr : tableWith(table, heap, program.lastTable);
+
+    std::vector<std::uint64_t> words{_state.tlsAllocSize / 4};
+    for (const auto& module : _modules) {
+        if (const auto& constructor = module.linkInfo->globalConstructor) {
+            words.push_back(module.sections[constructor->section].gpuAddress + constructor->offset);
+        }
+    }
+    _state.globalConstructors = nullptr;
+    if (words.size() == 1 && _state.globalConstructorCount == 0) return;
+    // Zeros end the list.
+    words.resize(std::max<std::size_t>(words.size(), _state.globalConstructorCount + 1) + 1);
+    std::vector<std::uint8_t> list(words.size() * sizeof words[0]);
+    std::memcpy(list.data(), words.data(), list.size());
+    _state.globalConstructors = tableWith(list, heap, program.lastConstructors);
+}
+
+void Link::fillSlots(std::uint8_t* table) const {
+    using Kind = ExternalReference::Kind;
+    for (std::size_t i = 0; i < _modules.size(); ++i) {
+        const auto& info = *_modules[i].linkInfo;
+        for (std::size_t j = 0; j < info.externalReferences.size(); ++j) {
+            const auto& reference = info.externalReferences[j];
+            if (!reference.isInTable()) continue;
+            const bool isNumber = reference.kind == Kind::slot2;
+            const auto& definition = _definitions[i][j];
+            const auto content = isNumber ? offsetOf(definition) : valueOf(definition);
+            const std::size_t bytes = isNumber ? 2 : reference.kind == Kind::slot4 ? 4 : 8;
+            std::memcpy(table + info.table.base() + reference.place, &content, bytes);
+        }
+    }
+}
+
 }  // namespace
 
 bool load(Device& device, std::span<const ModuleInfo> modules, RuntimeState& state,
@@ -349,8 +392,9 @@ bool load(Device& device, std::span<const ModuleInfo> modules, RuntimeState& sta
         if (error) *error = std::move(failure);
         return false;
     }
-    link.makeTables(device);
+    link.place();
     link.patch();
+    link.makeTables(device);
     return true;
 }
 

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <set>
 #include <span>
@@ -20,8 +21,14 @@ namespace Zarn::DynamicLoader {
 /// A binary that takes part.
 struct ModuleInfo {
     const LinkInfo* linkInfo = nullptr;
-    PlacedSections sections;
+    PlacedSections sections = {};
     bool isPreloaded = false;  ///< only those can call its functions who name them
+
+    /// Finds the sections when it is known what the link needs. Those that other pipelines run too
+    /// stay as they are: `isShared`. If they would have to hold something else here, this is called
+    /// again, for new ones.
+    std::function<void(ModuleInfo& module, bool anew)> place = {};
+    bool isShared = false;
 };
 
 /// What a program and everything that it can call need. A pipeline fills in what the program itself

@@ -17,6 +17,7 @@
 #include "driver/common/slot_mask.h"
 #include "driver/compiler/compiler_reply.h"
 #include "driver/resources/heap.h"
+#include "platform/runtime/mutex.h"
 
 namespace Zarn {
 
@@ -58,6 +59,24 @@ struct Requirements {
 
     /// Enough for both.
     Requirements& operator|=(const Requirements& other);
+};
+
+/// What the last link has made, if anybody still uses it: the next one may come out the same.
+template <class Piece>
+class LastLinked {
+public:
+    std::shared_ptr<const Piece> get() const {
+        std::lock_guard lock(_lock);
+        return _piece.lock();
+    }
+    void set(const std::shared_ptr<const Piece>& piece) const {
+        std::lock_guard lock(_lock);
+        _piece = piece;
+    }
+
+private:
+    mutable platform::Mutex _lock;
+    mutable std::weak_ptr<const Piece> _piece;
 };
 
 class LinkInfo;
@@ -202,6 +221,8 @@ public:
     std::optional<ExternalSymbolInfo> globalConstructor;  ///< runs before anything else
     std::vector<ExternalReference> externalReferences;
     GOTRange table;
+    /// Of a program: all that it calls finds its way by these tables.
+    LastLinked<HeapBuffer> lastTable, lastConstructors;
 
     Requirements needs;  ///< of the functions that count towards the binary
     /// Of the functions that stand in for the state of a fragment pipeline.

@@ -225,8 +225,9 @@ ProgramVariantESLState::ProgramVariantESLState(Device& device, const ArgumentTab
       _leastTemporaries(layout.variant == ProgramVariantType::userCompute ? 8 : 0) {
     using P = ProgramField;
     const auto& info = program.tables.program;
-    _needs = {info.u32(P::temporaries), info.u32(P::spillBytes), info.u32(P::interfaceRegisters),
-              info.u32(P::invariantSpillBytes)};
+    _ownNeeds = {info.u32(P::temporaries), info.u32(P::spillBytes), info.u32(P::interfaceRegisters),
+                 info.u32(P::invariantSpillBytes)};
+    _needs = _ownNeeds;
     StateLoadBuilder(*this, layout, program).build();
 
     // Linked functions find their tables in these two buffers.
@@ -262,10 +263,15 @@ void ProgramVariantESLState::setProgram(ESLStateLoadEncoderGen1& encoder,
     }
 }
 
-void ProgramVariantESLState::require(const Needs& atLeast) {
-    _needs.temporaries = std::max({_needs.temporaries, atLeast.temporaries, _leastTemporaries});
-    _needs.spillBytes = std::max(_needs.spillBytes, atLeast.spillBytes);
-    _needs.interfaceRegisters = std::max(_needs.interfaceRegisters, atLeast.interfaceRegisters);
+ProgramVariantESLState::Needs ProgramVariantESLState::needsWith(const Needs& linked) const {
+    return {std::max({_ownNeeds.temporaries, linked.temporaries, _leastTemporaries}),
+            std::max(_ownNeeds.spillBytes, linked.spillBytes),
+            std::max(_ownNeeds.interfaceRegisters, linked.interfaceRegisters),
+            _ownNeeds.invariantSpillBytes};
+}
+
+void ProgramVariantESLState::require(const Needs& linked) {
+    _needs = needsWith(linked);
     encoder.patchLdshdrTempSpillSize(_needs.temporaries, _needs.spillBytes);
     if (executeIndirect) {
         executeIndirect->patchTempSpillSize(_needs.temporaries, _needs.spillBytes);

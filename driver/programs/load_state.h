@@ -36,9 +36,13 @@ public:
         std::uint32_t spillBytes = 0;  ///< per thread
         std::uint32_t interfaceRegisters = 0;
         std::uint32_t invariantSpillBytes = 0;  ///< of what threads have in common
+        friend bool operator==(const Needs&, const Needs&) = default;
     };
     const Needs& needs() const { return _needs; }
-    void require(const Needs& atLeast);
+    const Needs& ownNeeds() const { return _ownNeeds; }
+    /// What the program needs when it calls functions that need so much.
+    Needs needsWith(const Needs& linked) const;
+    void require(const Needs& linked);
 
     /// Ends the state-load programs, with what `needs` says and this much memory of a core.
     void finish(std::uint32_t localMemory = 0);
@@ -65,7 +69,7 @@ private:
 
     Device& _device;
     const ProgramVariantType _variant;
-    Needs _needs;
+    Needs _ownNeeds, _needs;
     const std::uint32_t _leastTemporaries;
 };
 

@@ -100,6 +100,7 @@ struct MemoryWrites {
 
 struct GlobalMasks {
     std::uint64_t buffers = 0, textures = 0, texturesHigh = 0, samplers = 0, values = 0;
+    friend bool operator==(const GlobalMasks&, const GlobalMasks&) = default;
 };
 
 /// The bindings and load operations of a program, checked: every location lies in its area, every

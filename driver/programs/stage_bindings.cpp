@@ -106,6 +106,12 @@ void StageBindings::setBufferOffset(std::uint32_t slot, std::uint64_t offset,
 
 void StageBindings::setAddress(std::uint32_t slot, std::uint64_t address,
                                GantrelTellanResource* resource) {
+    // Pipelines of one program often share the tables that it looks into.
+    const auto& held = _buffers[slot];
+    if (slot >= firstDriverSlot && held.resource == resource && held.address == address &&
+        held.secondAddress == 0 && addressAt(slot) == address) {
+        return;
+    }
     hold(slot, resource, address, 0, 0);
     publish(slot, 0, 0, 0);
 }

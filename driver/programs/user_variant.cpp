@@ -67,7 +67,8 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
       usesMemory(Zarn::usesMemory(parts.program->tables.program)),
       threadDataBytes(parts.program->tables.program.u32(ProgramField::threadDataBytes)),
       _origin(parts.origin),
-      _ownNeeds(loadState.needs()),
+      _buffersOfTextureStores(
+          isComputeLike(parts.stage.type) ? parts.program->bindings.linkedBuffers : SlotMask()),
       _customBorderColors(parts.request.customBorderColors),
       _allowsLargeStack(parts.program->tables.load.flag(LoadField::largeStack)),
       _samplerEnd(parts.program->remap.samplerExtent),
@@ -75,6 +76,8 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
       _memoryPerSIMDGroup(parts.program->tables.program.u32(ProgramField::simdGroupMemoryBytes)) {
     linkInfo().applyInternalRelocations(moduleInfo().sections);
     visibleFunctions.populate(parts.program->tables.load, code.text.gpuAddress());
+    _callsTextureStores = MemoryWrites::of(parts.program->tables.program).textures &&
+                          !(_buffersOfTextureStores & ~arguments.used.buffers).any();
     if (runsFromIndirectCommandBuffers && canRunFromIndirectCommandBuffers) {
         const auto& [reply, tables, bindings, remap, uses] = *parts.program;
         loadState.setupExecuteIndirectESL(
@@ -114,11 +117,12 @@ DynamicLoader::ModuleInfo UserProgramVariant::moduleInfo() const {
 
 DynamicLoader::RuntimeState UserProgramVariant::runtimeState(
     std::uint32_t maxCallStackDepth) const {
+    const auto& needs = loadState.ownNeeds();
     DynamicLoader::RuntimeState state;
-    state.maxTemporaryRegisterCount = _ownNeeds.temporaries;
+    state.maxTemporaryRegisterCount = needs.temporaries;
     state.maxCallStackDepth = maxCallStackDepth;
-    state.baseSpillBufferBytes = _ownNeeds.spillBytes;
-    state.baseIPRBufferBytes = _ownNeeds.interfaceRegisters;
+    state.baseSpillBufferBytes = needs.spillBytes;
+    state.baseIPRBufferBytes = needs.interfaceRegisters;
     state.maxLMSpillSize = _memoryPerThread;
     state.maxSGPRLMSize = _memoryPerSIMDGroup;
     state.hasSideEffects = linkInfo().needs.hasSideEffects;
@@ -128,25 +132,36 @@ DynamicLoader::RuntimeState UserProgramVariant::runtimeState(
     return state;
 }
 
-bool UserProgramVariant::provides(const DynamicLoader::RuntimeState& linked) const {
-    const auto& needs = loadState.needs();
-    return linked.maxTemporaryRegisterCount <= needs.temporaries &&
-           linked.totalSpillBufferBytes + linked.tlsAllocSize <= needs.spillBytes &&
-           linked.totalIPRBufferBytes <= needs.interfaceRegisters && !linked.hasSideEffects &&
-           !linked.hasTextureStores && !linked.globalBindingTableLayout.bindings.any();
+namespace {
+
+GlobalMasks bindingsOf(const DynamicLoader::RuntimeState& linked) {
+    const auto& bindings = linked.globalBindingTableLayout.bindings;
+    return {bindings.buffers, bindings.textures.words[0], bindings.textures.words[1],
+            bindings.samplers, bindings.threadgroupBuffers};
+}
+
+ProgramVariantESLState::Needs needsOf(const DynamicLoader::RuntimeState& linked) {
+    return {linked.maxTemporaryRegisterCount,
+            std::uint32_t(linked.totalSpillBufferBytes + linked.tlsAllocSize),
+            std::uint32_t(linked.totalIPRBufferBytes)};
+}
+
+}  // namespace
+
+bool UserProgramVariant::isLinkedFor(const DynamicLoader::RuntimeState& linked) const {
+    return loadState.needs() == loadState.needsWith(needsOf(linked)) &&
+           _linkedBindings == bindingsOf(linked) && writesMemory == linked.hasSideEffects &&
+           (_callsTextureStores || !linked.hasTextureStores);
 }
 
 void UserProgramVariant::require(const DynamicLoader::RuntimeState& linked) {
-    const auto& bindings = linked.globalBindingTableLayout.bindings;
-    arguments.bindGlobally(
-        {bindings.buffers, bindings.textures.words[0], bindings.textures.words[1],
-         bindings.samplers, bindings.threadgroupBuffers},
-        {linked.hasSideEffects, linked.hasTextureStores});
+    _linkedBindings = bindingsOf(linked);
+    _callsTextureStores = linked.hasTextureStores;
+    arguments.bindGlobally(_linkedBindings, {linked.hasSideEffects, _callsTextureStores});
+    if (_callsTextureStores) arguments.used.buffers |= _buffersOfTextureStores;
     writesMemory |= linked.hasSideEffects;
     usesMemory |= writesMemory || linked.totalSpillBufferBytes != 0;
-    loadState.require({linked.maxTemporaryRegisterCount,
-                       std::uint32_t(linked.totalSpillBufferBytes + linked.tlsAllocSize),
-                       std::uint32_t(linked.totalIPRBufferBytes)});
+    loadState.require(needsOf(linked));
 }
 
 /// Only for draws and dispatches of encoders. Indirect commands bind no samplers, so their

@@ -26,17 +26,18 @@ struct ProgramRequest {
     ArgumentLayouts layouts = {};
 };
 
+class UserProgramVariant;
+
 /// What all copies of a program have in common.
 struct ProgramOrigin {
     DynamicLoader::LinkInfo linkInfo;
+    DynamicLoader::LastLinked<UserProgramVariant> lastLinked;
     const ProgramDescription description;
     const Ref<platform::Data> image;  ///< for tools; none unless the device keeps it
 
     ProgramOrigin(const CorvicDeserializedReply& reply, Ref<platform::Data> shownImage)
         : description(reply), image(std::move(shownImage)) {}
 };
-
-class UserProgramVariant;
 
 /// What a variant is made from. It lives while the variant is made.
 struct ProgramParts {
@@ -91,11 +92,14 @@ public:
     // ---- Linking
 
     const DynamicLoader::LinkInfo& linkInfo() const { return _origin->linkInfo; }
+    const DynamicLoader::LastLinked<UserProgramVariant>& lastLinked() const {
+        return _origin->lastLinked;
+    }
     DynamicLoader::ModuleInfo moduleInfo() const;
     /// What the program needs by itself; the loader adds all that it calls.
     DynamicLoader::RuntimeState runtimeState(std::uint32_t maxCallStackDepth) const;
-    /// It needs nothing more when it is linked like this.
-    bool provides(const DynamicLoader::RuntimeState& linked) const;
+    /// A copy that is linked like this would be the same, but for the addresses that it holds.
+    bool isLinkedFor(const DynamicLoader::RuntimeState& linked) const;
     /// What linked functions can ask about the pipeline, as far as the program knows it.
     virtual DylibBuiltinState::MainBuiltinPsoState builtinState() const { return {}; }
     /// Data of linked modules lie before these in the memory of a thread.
@@ -115,7 +119,9 @@ private:
     CorvicDeserializedReply reply() const { return _origin->description.replyWith(code); }
 
     const std::shared_ptr<const ProgramOrigin> _origin;
-    const ProgramVariantESLState::Needs _ownNeeds;  ///< without those of what it calls
+    GlobalMasks _linkedBindings;             ///< of the functions that it calls
+    const SlotMask _buffersOfTextureStores;  ///< that linked code needs for them; of kernels only
+    bool _callsTextureStores = false;        ///< or can, as it is
     const bool _customBorderColors, _allowsLargeStack;
     const std::uint32_t _samplerEnd;  ///< where samplers of linked code begin
     /// Local memory for registers that do not fit elsewhere: of threads and of SIMD groups.

@@ -246,6 +246,7 @@ TEST_F(ComputePipelines, LinkACopyOfTheirOwn) {
     EXPECT_EQ(linked->impl().registers, 90u);
     EXPECT_EQ(linked->impl().stackBytes, 100u + 3 * 40);
     EXPECT_EQ(alone->impl().registers, 8u);
+    EXPECT_EQ(make(descriptor)->impl().variant, linked->impl().variant);  // which needs the same
 
     const auto handle = linked->functionHandleWithFunction(weigh.get());
     ASSERT_TRUE(handle);
@@ -328,6 +329,19 @@ TEST_F(ComputePipelines, GiveEachFunctionMemoryOfItsOwn) {
     EXPECT_EQ(memoryOf(second), -16);
 }
 
+/// Also when it writes memory, as most do.
+TEST_F(ComputePipelines, LinkTheProgramItselfIfItCanStayAsItIs) {
+    const auto descriptor = describe({.name = "blur", .writtenTextures = {0}});
+    descriptor->linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor->linkedFunctions->binaryFunctions = {binaryFunction({.name = "weigh"})};
+    const auto& programs = device->impl()->nextProgramIdentifier;
+    const std::uint64_t before = programs;
+    const auto linked = make(descriptor);
+    ASSERT_TRUE(linked) << failure();
+    EXPECT_EQ(linked->impl().linked.libraries.size(), 1u);
+    EXPECT_EQ(programs, before + 1);  // and no copy
+}
+
 /// What a pipeline's functions need does not count twice in pipelines that are made of it.
 TEST_F(ComputePipelines, AreExtendedWithoutNeedingMore) {
     const auto needsAllRegisters = [&](const std::string& name) {
@@ -346,6 +360,82 @@ TEST_F(ComputePipelines, AreExtendedWithoutNeedingMore) {
                                                                        &error));
     ASSERT_TRUE(more) << failure();
     EXPECT_EQ(more->impl().variant, pipeline->impl().variant);
+}
+
+/// A kernel and libraries that call each other directly.
+class DirectCalls : public ComputePipelines {
+protected:
+    static std::function<void(ReplyImage&)> call(std::string callee) {
+        return [=](ReplyImage& image) {
+            image.relocate({.address = place, .type = 6, .target = callee});
+        };
+    }
+    Ref<_TLQDynamicLibrary> library(const std::string& name, const std::string& callee) {
+        return device->newDynamicLibrary(
+            TLQLibrary::describe(
+                device, {{.name = name, .type = TLQFunctionTypeVisible, .more = call(callee)}})
+                .get());
+    }
+    static std::uint64_t codeOf(const Zarn::DynamicLibraryCode& library) {
+        return library.moduleInfo().sections[Zarn::SectionGroup::text].gpuAddress;
+    }
+    /// Whether each calls the next one, and the last one the one before.
+    static void check(const Zarn::ComputePipeline& pipeline) {
+        const auto& libraries = pipeline.linked.libraries;
+        const std::uint64_t weigh = codeOf(*libraries[0]), sort = codeOf(*libraries[1]);
+        const std::pair<std::uint64_t, std::uint64_t> calls[] = {
+            {pipeline.variant->code.text.gpuAddress(), weigh}, {weigh, sort}, {sort, weigh}};
+        for (const auto& [caller, callee] : calls) {
+            std::uint32_t address = 0;
+            std::memcpy(&address, platform::gpu::arena().cpu(caller + place, sizeof address),
+                        sizeof address);
+            EXPECT_EQ(address, std::uint32_t(callee + ReplyImage::entryOffset));
+        }
+    }
+
+    static constexpr std::uint32_t place = ReplyImage::entryOffset + 2;
+    const Ref<TLQComputePipelineDescriptor> blur =
+        describe({.name = "blur", .more = call("weigh")});
+    const Ref<_TLQDynamicLibrary> weigh = library("weigh", "sort"), sort = library("sort", "weigh"),
+                                  otherSort = library("sort", "weigh");
+};
+
+TEST_F(DirectCalls, ArePlacedOnceForAllThatCallTheSame) {
+    const auto with = [&](const Ref<_TLQDynamicLibrary>& callee) {
+        blur->preloadedLibraries = {weigh, callee};
+        const auto pipeline = make(blur);
+        EXPECT_TRUE(pipeline) << failure();
+        check(pipeline->impl());
+        return pipeline;
+    };
+    const auto first = with(sort), second = with(sort), other = with(otherSort);
+    EXPECT_EQ(first->impl().linked.libraries, second->impl().linked.libraries);
+    EXPECT_NE(first->impl().linked.libraries[0], other->impl().linked.libraries[0]);
+    check(first->impl());
+    // Tools want code that nobody else runs.
+    const auto copy = first->impl().clone();
+    check(*copy);
+    check(first->impl());
+    EXPECT_NE(copy->linked.libraries[0], first->impl().linked.libraries[0]);
+    EXPECT_NE(copy->linked.libraries[0], with(sort)->impl().linked.libraries[0]);
+}
+
+using DirectCallsThreads = DirectCalls;
+
+TEST_F(DirectCallsThreads, LeadToTheirOwnCallees) {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&, i] {
+            const auto descriptor = blur->copy();
+            for (int round = 0; round < 20; ++round) {
+                descriptor->preloadedLibraries = {weigh, (round + i) % 3 ? sort : otherSort};
+                const auto pipeline =
+                    device->newComputePipelineStateWithDescriptor(descriptor.get());
+                ASSERT_TRUE(pipeline);
+                check(platform::cast<ZarnFenworFamilyComputePipeline>(pipeline)->impl());
+            }
+        });
+    }
 }
 
 TEST_F(ComputePipelines, SayWhatDoesNotLink) {

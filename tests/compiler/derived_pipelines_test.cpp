@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "driver/compiler/render_pipeline.h"
+#include "driver/hardware/driver_slots.h"
 #include "driver/hardware/framebuffer_access.h"
 #include "driver/render/render_encoder.h"
 #include "platform/gantrel/command_queue.h"
@@ -168,6 +169,38 @@ TEST_F(DerivedPipelines, LinkFunctionsForTheirTargets) {
     EXPECT_EQ(first->impl().raster.control, known->impl().raster.control);
     EXPECT_EQ(first->impl().raster.flush, known->impl().raster.flush);
     EXPECT_EQ(specialize(first, targets(rgba16Float)), first);  // nothing is open any more
+}
+
+/// Nothing of the program has to be sent again for another pipeline that is linked alike.
+TEST_F(DerivedPipelines, ShareTheTableOfTheirFunctions) {
+    const auto descriptor = describe();
+    descriptor->fragmentFunction =
+        function({.name = "shade", .buffers = {RenderSlot::linkTable}, .writesColor = true},
+                 TLQFunctionTypeFragment);
+    descriptor->colorAttachments[0].blendingState = TLQBlendingStateUnspecialized;
+    const auto open = make(descriptor);
+    ASSERT_TRUE(open) << failure();
+    const auto blended = targets(rgba8);
+    blended->colorAttachments[0].blendingState = TLQBlendingStateOn;
+    const auto first = specialize(open, targets(rgba8)), second = specialize(open, targets(rgba8)),
+               other = specialize(open, blended);
+    ASSERT_TRUE(first && second && other) << failure();
+    const auto blocksWith = [&](const Pipeline& next) {
+        const auto drawn = walk(pass({rgba8}).get(), [&](auto& encoder) {
+            for (const auto& pipeline : {first, next}) {
+                encoder.setRenderPipelineState(pipeline.get());
+                encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+            }
+        });
+        std::size_t blocks = 0;
+        const std::string block = "state of ";
+        for (auto at = drawn.text.find(block); at != std::string::npos; ++blocks) {
+            at = drawn.text.find(block, at + 1);
+        }
+        return blocks;
+    };
+    EXPECT_EQ(blocksWith(second), blocksWith(first));
+    EXPECT_GT(blocksWith(other), blocksWith(first));
 }
 
 TEST_F(DerivedPipelines, KeepTheirSamples) {
