@@ -214,8 +214,8 @@ MeshProgramKey UserProgramKeyFactory::meshKey(const TLQRenderPipelineSettings& d
 MeshProgramKey UserProgramKeyFactory::CreateMeshAnalysisKey(
     const TLQRenderPipelineSettings& descriptor, std::uint64_t payloadBytes,
     const Stage& stage) const {
-    auto key = meshKey(descriptor, payloadBytes, stage);
-    key.isLinked = false;
+    // Its compiler learns of no libraries, but of functions.
+    auto key = meshKey(descriptor, payloadBytes, {stage.descriptorData});
     key.state.options = requestedOptions(descriptor.driverCompilerOptions);
     key.state.options.set<CompileOptions::BinaryFunctions>(hasBinaryFunctions(descriptor.mesh));
     setPipelineOptions(key.state.options, _pipelineOptions);

@@ -314,6 +314,30 @@ TEST_F(MeshPipelines, LinkTheFunctionsOfEachStage) {
     EXPECT_EQ(failure(), "1: Failed to allocate a new mesh pipeline");
 }
 
+/// What a mesh function puts out can come of the functions that it calls, so pipelines with others
+/// do not share what was found out about it.
+TEST_F(MeshPipelines, AnalyseTheirFunctionsWithThoseThatTheyCall) {
+    std::vector<_TLQFunction*> called;  // for each compile of the mesh function
+    const CompilerHook hook([&](const CompileRequest& request) -> Reply {
+        if (request.name == "tile") {
+            called.push_back(request.request->privateVisibleFunctions.at(0).get());
+        }
+        return std::nullopt;
+    });
+    const auto library =
+        TLQLibrary::describe(device, {{.name = "tile", .type = TLQFunctionTypeMesh}});
+    for (const char* name : {"bend", "twist"}) {
+        const auto own = function({.name = name}, TLQFunctionTypeVisible);
+        const auto descriptor = describe();
+        descriptor->meshFunction = library->newFunctionWithName("tile");
+        descriptor->mesh.linkedFunctions = platform::make<TLQLinkedFunctions>();
+        descriptor->mesh.linkedFunctions->privateFunctions = {own};
+        called.clear();
+        ASSERT_TRUE(make(descriptor)) << failure();
+        EXPECT_EQ(called, (std::vector{own.get(), own.get()})) << name;
+    }
+}
+
 TEST_F(MeshPipelines, ReflectTheirFunctionsWhenAsked) {
     const auto descriptor = describe({.name = "cull"}, {.name = "tile", .spillBytes = 8});
     Ref<TLQRenderPipelineReflection> reflection;
