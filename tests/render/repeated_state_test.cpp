@@ -291,6 +291,7 @@ RepeatedState::RepeatedState() {
         test.frontFaceStencil.stencilCompareFunction = i;
         _tests.push_back(device->newDepthStencilStateWithDescriptor(&test));
     }
+    _textures.push_back(nullptr);  // what was bound can also be taken away
     for (std::uint32_t i = 0; i < 12; ++i) addPipeline(i);
     TLQTileRenderPipelineDescriptor tiles;
     tiles.colorAttachments[0].pixelFormat = rgba8;
@@ -417,7 +418,8 @@ std::pair<int, Setter> RepeatedState::anyBinding() {
     if (kind == 1) {
         return {number, [=, texture = any(_textures)](Encoder& encoder) {
                     if (encoder.next) {
-                        encoder.tables[isSeen]->setTexture(texture->uniqueIdentifier(), slot);
+                        const auto identifier = texture ? texture->uniqueIdentifier() : 0;
+                        encoder.tables[isSeen]->setTexture(identifier, slot);
                     } else if (isSeen) {
                         encoder.classic->setFragmentTexture(texture.get(), slot);
                     } else {
