@@ -57,7 +57,12 @@ std::uint32_t bindingOffset(const GlobalBindings& binding,
 class Link {
 public:
     Link(std::span<const ModuleInfo> modules, RuntimeState& state, const LinkOptions& options)
-        : _modules(modules.begin(), modules.end()), _state(state), _options(options) {}
+        : _wanted(modules), _state(state), _options(options) {
+        _modules.reserve(modules.size());
+        for (const auto& module : modules) {
+            _modules.push_back({module.linkInfo, module.sections, module.isPreloaded});
+        }
+    }
 
     /// Empty when every symbol was found and nothing exceeds the limits.
     std::string findAndSumUp() {
@@ -98,7 +103,8 @@ private:
     std::uint64_t offsetOf(const Definition& definition) const;
     std::uint64_t valueOf(const Definition& definition) const;
 
-    std::vector<ModuleInfo> _modules;
+    const std::span<const ModuleInfo> _wanted;
+    std::vector<ModuleInfo> _modules;  ///< the same, in their places
     RuntimeState& _state;
     const LinkOptions& _options;
     std::vector<std::uint64_t> _dataOffsets;  ///< of each module, in the memory of a thread
@@ -248,14 +254,14 @@ void Link::multiplyByDepth(const Requirements& needs) {
 
 /// New sections lie elsewhere, which others that are shared may have to know.
 void Link::place() {
-    for (auto& module : _modules) {
-        if (module.place) module.place(module, false);
+    for (std::size_t i = 0; i < _modules.size(); ++i) {
+        if (_wanted[i].place) _wanted[i].place(_modules[i], false);
     }
     for (std::size_t i = 0; i < _modules.size();) {
         if (!_modules[i].isShared || isLinked(i)) {
             ++i;
         } else {
-            _modules[i].place(_modules[i], true);
+            _wanted[i].place(_modules[i], true);
             i = 0;
         }
     }
