@@ -17,6 +17,7 @@
 #include "driver/hardware/raster_state_words.h"
 #include "driver/hardware/render_words.h"
 #include "driver/hardware/token_words.h"
+#include "driver/render/rasterization_rate_map.h"
 #include "platform/gantrel/argument_table.h"
 #include "platform/gantrel/command_buffer.h"
 #include "platform/gantrel/command_queue.h"
@@ -231,6 +232,8 @@ private:
     std::vector<Ref<_TLQSamplerState>> _samplers;
     std::vector<Ref<_TLQDepthStencilState>> _tests;
     Ref<_TLQRenderPipelineState> _commandPipeline, _onTiles;
+    std::vector<Ref<_TLQRasterizationRateMap>> _rateMaps{nullptr};
+    const Ref<TLQColorAttachmentMap> _attachments = platform::make<TLQColorAttachmentMap>();
     Ref<GantrelTellanIndirectCommandBuffer> _commands;
     const Ref<TLQRenderPassDescriptor> _pass = platform::make<TLQRenderPassDescriptor>();
     const Ref<GantrelTellanBuffer> _indices = device->newBufferWithLength(65536, 0),
@@ -268,6 +271,13 @@ RepeatedState::RepeatedState() {
     auto &depth = _pass->depthAttachment, &stencil = _pass->stencilAttachment;
     depth.texture = stencil.texture = image(depthFormat, TLQTextureUsageRenderTarget);
     color.storeAction = depth.storeAction = stencil.storeAction = TLQStoreActionStore;
+    for (const bool isMutable : {false, true}) {
+        TLQRasterizationRateMapDescriptor rates;
+        rates.screenSize = {200, 100, 1};
+        rates.layers.assign(1, {{1, 1, 1}, {0.5f}, {0.5f}});
+        rates.mutability = isMutable;
+        _rateMaps.push_back(device->newRasterizationRateMapWithDescriptor(&rates));
+    }
     _pass->visibilityResultBuffer = device->newBufferWithLength(65536, 0);
     for (auto* const buffer :
          {_pass->visibilityResultBuffer.get(), _indices.get(), _numbers.get()}) {
@@ -297,6 +307,7 @@ RepeatedState::RepeatedState() {
     tiles.colorAttachments[0].pixelFormat = rgba8;
     tiles.tileFunction = function({.name = "leave tiles alone"}, TLQFunctionTypeKernel);
     _onTiles = device->newRenderPipelineStateWithTileDescriptor(&tiles, &error);
+    _attachments->setPhysicalIndex(1, 0);
     makeCommands();
     _resident->commit();
     _nextQueue->addResidencySet(_resident.get());
@@ -348,28 +359,33 @@ void RepeatedState::addPipeline(std::uint32_t number) {
     const auto name = std::to_string(functions);
     const Numbers vertexBuffers =
                       functions % 2 ? Numbers{1, RenderSlot::firstVertex, RenderSlot::baseInstance}
-                                    : Numbers{0, 1},
+                                    : Numbers{0, 1, RenderSlot::viewMappings},
                   pixelBuffers = functions < 2 ? Numbers{0, 1} : Numbers{1};
+    constexpr std::uint8_t viewCount = 84, viewMask = 85;
     platform::FunctionDescription place{.name = "place " + name,
                                         .buffers = vertexBuffers,
                                         .textures = {0},
-                                        .readOnlyBuffers = vertexBuffers};
+                                        .readOnlyBuffers = vertexBuffers,
+                                        .values = {{.kind = viewCount}, {.kind = viewMask}}};
     place.runs = [=, this](Launch& launch) {
         std::lock_guard guard(_lock);
-        _found.vertices[std::uint32_t(launch.grid.width)] = look(launch, vertexBuffers, 1, 0, 0);
+        _found.vertices[std::uint32_t(launch.grid.width)] = look(launch, vertexBuffers, 1, 0, 2);
     };
-    constexpr std::uint8_t blendColor = 27, sampleMask = 25;
-    platform::FunctionDescription shade{
-        .name = "shade " + name,
-        .buffers = pixelBuffers,
-        .textures = {0, 1},
-        .samplers = {0, 1},
-        .readOnlyBuffers = pixelBuffers,
-        .values = {{.kind = blendColor, .words = 4}, {.kind = sampleMask}},
-        .writesColor = true};
+    constexpr std::uint8_t blendColor = 27, alphaReference = 25, sampleMask = 28,
+                           provokingVertex = 112;
+    platform::FunctionDescription shade{.name = "shade " + name,
+                                        .buffers = pixelBuffers,
+                                        .textures = {0, 1},
+                                        .samplers = {0, 1},
+                                        .readOnlyBuffers = pixelBuffers,
+                                        .values = {{.kind = blendColor, .words = 4},
+                                                   {.kind = alphaReference},
+                                                   {.kind = sampleMask, .words = 2},
+                                                   {.kind = provokingVertex}},
+                                        .writesColor = true};
     shade.runs = [=, this](Launch& launch) {
         std::lock_guard guard(_lock);
-        _found.pixels.push_back(look(launch, pixelBuffers, 2, 2, 5));
+        _found.pixels.push_back(look(launch, pixelBuffers, 2, 2, 8));
     };
 
     TLQRenderPipelineDescriptor descriptor;
@@ -440,6 +456,7 @@ std::pair<int, Setter> RepeatedState::anyBinding() {
 
 std::pair<int, Setter> RepeatedState::anyState() {
     const std::uint32_t a = below(3), b = below(2);
+    const bool isDouble = below(4) == 0, isOther = below(2);
     const Setter setters[] = {
         [=](Encoder& encoder) { encoder.state.setCullMode(a); },
         [=](Encoder& encoder) { encoder.state.setFrontFacingWinding(b); },
@@ -451,10 +468,14 @@ std::pair<int, Setter> RepeatedState::anyState() {
         [=](Encoder& encoder) { encoder.state.setTriangleFillMode(a); },
         [=](Encoder& encoder) { encoder.state.setDepthBias(float(a), float(b), 0); },
         [=](Encoder& encoder) {
-            encoder.state.setScissorRect({10 * a, 0, 50 + 32 * b, 64});
+            const TLQScissorRect rects[] = {{10 * a, 0, 50 + 32 * b, 64}, {0, 0, 32, 32 + 5 * b}};
+            isDouble ? encoder.state.setScissorRects(rects, 2)
+                     : encoder.state.setScissorRect(rects[0]);
         },
         [=](Encoder& encoder) {
-            encoder.state.setViewport({32.0 * a, 0, 64 + 32.0 * b, 64, 0, 1});
+            const TLQViewport views[] = {{32.0 * a, 0, 64 + 32.0 * b, 64, 0, isOther ? 0.5 : 1},
+                                         {32.0 * b, 0, 64, 64, 0, 1}};
+            isDouble ? encoder.state.setViewports(views, 2) : encoder.state.setViewport(views[0]);
         },
         [=](Encoder& encoder) { encoder.state.setVisibilityResultMode(a, 8 * b); },
         [=](Encoder& encoder) { encoder.state.setDepthClipMode(b); },
@@ -462,7 +483,23 @@ std::pair<int, Setter> RepeatedState::anyState() {
         [=](Encoder& encoder) {
             if (encoder.classic) encoder.classic->setProvokingVertexMode(a);
         },
-        [=](Encoder& encoder) { encoder.state.setVertexAmplificationCount(1 + b, nullptr); },
+        [=](Encoder& encoder) {
+            const TLQVertexAmplificationViewMapping views[] = {{a, 0}, {1, b}};
+            encoder.state.setVertexAmplificationCount(1 + b, isOther ? views : nullptr);
+            if (isDouble) encoder.state.setVertexAmplificationMode(1, 1 + a);
+        },
+        [=](Encoder& encoder) {
+            if (encoder.classic) encoder.classic->setAlphaTestReferenceValue(float(a));
+        },
+        [=](Encoder& encoder) {
+            if (encoder.classic) encoder.classic->setPointSize(float(1 + a));
+        },
+        [=](Encoder& encoder) {
+            if (encoder.classic) encoder.classic->setViewportTransformEnabled(b);
+        },
+        [=, this](Encoder& encoder) {
+            encoder.state.setColorAttachmentMap(b ? _attachments.get() : nullptr);
+        },
     };
     const auto kind = below(std::size(setters));
     return {firstState + int(kind), setters[kind]};
@@ -621,6 +658,7 @@ void RepeatedState::playRounds(bool isNext) {
         };
         std::vector<Draw> draws;
         _drawCount = 0;
+        _pass->rasterizationRateMap = any(_rateMaps);
         const auto encodeMore = [&](Encoder encoder) { encode(encoder, draws); };
         const auto count = 1 + below(3);
         const bool isShared = below(2);
