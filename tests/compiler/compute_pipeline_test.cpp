@@ -162,8 +162,16 @@ TEST_F(ComputePipelines, SayWhyThereIsNone) {
     EXPECT_EQ(error->code, 2);
 
     EXPECT_TRUE(make(describe({.name = "fits", .spillBytes = 65536}))) << failure();
-    EXPECT_FALSE(make(describe({.name = "deep", .spillBytes = 65537})));
-    EXPECT_EQ(failure(), "3: Compute function exceeds available stack space");
+    const auto deep = describe({.name = "deep", .spillBytes = 65537});
+    const auto archive = device->newBinaryArchiveWithDescriptor(nullptr);
+    EXPECT_FALSE(archive->addComputePipelineFunctionsWithDescriptor(deep.get()));
+    deep->binaryArchives = {archive};
+    for (const bool asksOnlyArchives : {false, true}) {
+        EXPECT_FALSE(device->newComputePipelineStateWithDescriptor(
+            deep.get(), asksOnlyArchives ? +TLQPipelineOptionFailOnBinaryArchiveMiss : 0, nullptr,
+            &error));
+        EXPECT_EQ(failure(), "3: Compute function exceeds available stack space");
+    }
 
     const auto direct = describe({.name = "direct", .textures = {0}});
     direct->supportIndirectCommandBuffers = true;
