@@ -160,8 +160,8 @@ void UserProgramVariant::require(const DynamicLoader::RuntimeState& linked) {
     arguments.bindGlobally(_linkedBindings, {linked.hasSideEffects, _callsTextureStores});
     if (_callsTextureStores) arguments.used.buffers |= _buffersOfTextureStores;
     writesMemory |= linked.hasSideEffects;
-    usesMemory |= writesMemory || linked.totalSpillBufferBytes != 0;
     loadState.require(needsOf(linked));
+    usesMemory |= writesMemory || loadState.needs().spillBytes != 0;
 }
 
 /// Only for draws and dispatches of encoders. Indirect commands bind no samplers, so their

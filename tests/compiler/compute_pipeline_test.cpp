@@ -335,6 +335,12 @@ TEST_F(ComputePipelines, GiveEachFunctionMemoryOfItsOwn) {
     };
     EXPECT_EQ(memoryOf(first), -32);
     EXPECT_EQ(memoryOf(second), -16);
+
+    // It is part of the stack, as is what a function spills.
+    EXPECT_TRUE(pipeline->impl().variant->usesMemory);
+    descriptor->linkedFunctions->binaryFunctions = {
+        binaryFunction({.name = "spills", .spillBytes = 16})};
+    EXPECT_TRUE(make(descriptor)->impl().variant->usesMemory);
 }
 
 /// Also when it writes memory, as most do.
