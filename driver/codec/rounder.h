@@ -164,7 +164,9 @@ private:
     };
 
     void measure() {
-        _mean = meanOf(_wanted);
+        // Channels that refer to each other stay closer with the plain mean.
+        const bool byLook = _isFloating && L::channels == 1;
+        _mean = byLook ? smaller(Loss::meanOf(_wanted), _highest) : meanOf(_wanted);
         const V usual = reference(_mean), more = minus(_mean, usual), less = minus(usual, _mean);
         for (auto& each : _distance) each.fill(~V{});
         for (unsigned r = 0; r < kRegions; ++r) {
@@ -290,6 +292,17 @@ private:
     public:
         explicit Loss(bool isFloating) : _isFloating(isFloating) {}
 
+        /// The number that looks as bright as all of them together, with a floating point.
+        static V meanOf(const V* row) {
+            V mean{};
+            for (unsigned p = 0; p < kParts; ++p) {
+                Floats sum{};
+                for (unsigned m = 0; m < kPositions; ++m) sum += lookOf(row[m], p);
+                mean |= V(numberWith(sum / float(kPositions)) << p * laneBits);
+            }
+            return mean;
+        }
+
         void add(V a, V b) {
             for (unsigned p = 0; p < kParts; ++p) {
                 const Floats lost =
@@ -336,6 +349,10 @@ private:
             const Words number = laneOf(row, part);
             if (laneBits == 16) return Floats((number << 12) + (112u << 23));
             return Floats((number >> 1) + (48u << 23));
+        }
+        static Words numberWith(Floats look) {
+            if (laneBits == 16) return (Words(look) - (112u << 23)) >> 12;
+            return (Words(look) - (48u << 23)) << 1;
         }
 
         bool _isFloating;

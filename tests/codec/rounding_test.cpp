@@ -64,6 +64,19 @@ TEST(Rounding, MakesNothingBrighter) {
     }
 }
 
+/// Where there is no room for black beside white, both become grey, not black.
+TEST(Rounding, KeepsHowBrightPixelsLook) {
+    std::uint16_t pixels[32];
+    for (unsigned i = 0; i < 32; ++i) pixels[i] = i * 37 % 32 < 16 ? 0x3C00 : 0;
+    const Codec* codec = codecFor(PixelFormat::R16, 1, 0, SubblockOrder::native, 3);
+    const Bytes rounded = withLosses(*codec, pixels, 8, 4, Type::real);
+    std::memcpy(pixels, rounded.data(), sizeof pixels);
+    for (const unsigned number : pixels) {
+        EXPECT_GT(number, 0x3000u);  // 1/8
+        EXPECT_LT(number, 0x3800u);  // 1/2
+    }
+}
+
 /// Noise, black and white, or slopes with grain, in any part of a macroblock. All processors round
 /// alike, and what was rounded fits as it is.
 TEST(Rounding, AlwaysFindsRoom) {
