@@ -109,6 +109,7 @@ void LinkInfo::applyInternalRelocations(const PlacedSections& sections) const {
                              table.base());
         };
         if (reference.kind == InternalReference::Kind::pointer) {
+            if (!sections[SectionGroup::data].cpuAddress) continue;
             auto* pointer = sections[SectionGroup::data].cpuAddress + reference.place;
             std::uint64_t address = 0;
             std::memcpy(&address, pointer, sizeof address);

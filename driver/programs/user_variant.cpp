@@ -74,7 +74,10 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
       _samplerEnd(parts.program->remap.samplerExtent),
       _memoryPerThread(parts.program->tables.program.u32(ProgramField::threadMemoryBytes)),
       _memoryPerSIMDGroup(parts.program->tables.program.u32(ProgramField::simdGroupMemoryBytes)) {
-    linkInfo().applyInternalRelocations(moduleInfo().sections);
+    auto sections = moduleInfo().sections;
+    // Only constants of the mesh function hold addresses, not those of the program behind it.
+    if (parts.program->tables.isAuxiliary) sections[SectionGroup::data] = {};
+    linkInfo().applyInternalRelocations(sections);
     visibleFunctions.populate(parts.program->tables.load, code.text.gpuAddress());
     _callsTextureStores = MemoryWrites::of(parts.program->tables.program).textures &&
                           !(_buffersOfTextureStores & ~arguments.used.buffers).any();

@@ -1,4 +1,5 @@
 /// Pipelines with object and mesh functions, or with vertex functions that run like them.
+#include <cstring>
 #include <future>
 #include <set>
 
@@ -90,6 +91,30 @@ TEST_F(MeshPipelines, MatchTheirFunctions) {
     EXPECT_NE(make(descriptor)->impl().mesh.variant, first->impl().mesh.variant);
     EXPECT_EQ(codes.size(), 10u);
     platform::setTraceSink(nullptr);
+}
+
+/// The program behind the mesh function has constants of its own, or none.
+TEST_F(MeshPipelines, HaveConstantsWithAddresses) {
+    using namespace Zarn;
+    const auto refersToItself = [](ReplyImage& image) {
+        constexpr auto constants = ProgramField::constants;
+        image.metadata("__GPU_METADATA").table(0).set(constants, std::vector<std::uint8_t>(8));
+        const auto plain = image.build();
+        CorvicDeserializedReply reply;
+        ASSERT_TRUE(reply.deserialize(plain->span()));
+        const auto program = reply.metadata(SectionGroup::metadata).table(0);
+        image.relocate(
+            {.address = std::uint32_t(program.vector<std::uint8_t>(constants).position()),
+             .target = ReplyImage::codeSection,
+             .section = {"__GPU_METADATA", "__metadata"}});
+    };
+    const auto pipeline =
+        make(describe({.name = "cull"}, {.name = "tile", .more = refersToItself}));
+    ASSERT_TRUE(pipeline) << failure();
+    const auto sections = pipeline->impl().mesh.variant->moduleInfo().sections;
+    std::uint64_t address = 0;
+    std::memcpy(&address, sections[SectionGroup::data].cpuAddress, sizeof address);
+    EXPECT_EQ(address, sections[SectionGroup::text].gpuAddress);
 }
 
 /// A function serves pipelines of both kinds.
