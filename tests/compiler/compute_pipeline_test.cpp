@@ -1,10 +1,13 @@
 #include "driver/compiler/compute_pipeline.h"
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstring>
 #include <future>
+#include <random>
 #include <thread>
 
 #include "driver/programs/compute_variant.h"
@@ -449,6 +452,68 @@ TEST_F(DirectCallsThreads, LeadToTheirOwnCallees) {
                 check(platform::cast<ZarnFenworFamilyComputePipeline>(pipeline)->impl());
             }
         });
+    }
+}
+
+/// Functions that call each other in a ring, in several versions, in pipelines that share what they
+/// can and are made of each other.
+TEST_F(DirectCalls, HoldInPipelinesOfAllKinds) {
+    constexpr unsigned ring = 3, versions = 3;
+    std::minstd_rand random(11);
+    std::array<std::array<Ref<_TLQFunction>, versions>, ring> functions;
+    const auto nameOf = [](unsigned number) { return "step" + std::to_string(number % ring); };
+    for (unsigned i = 0; i < ring; ++i) {
+        for (unsigned version = 0; version < versions; ++version) {
+            functions[i][version] = binaryFunction({.name = nameOf(i),
+                                                    .registers = 8 + 30 * version,
+                                                    .spillBytes = 16 * (version / 2),
+                                                    .more = call(nameOf(i + 1))});
+        }
+    }
+    const auto check = [&](const Zarn::ComputePipeline& pipeline) {
+        const auto& libraries = pipeline.linked.libraries;
+        const auto placeOf = [&](const std::string& name) {
+            const auto found = std::ranges::find_if(
+                libraries, [&](const auto& each) { return each->library->name() == name; });
+            return codeOf(**found) + ReplyImage::entryOffset;
+        };
+        std::uint32_t registers = 8, spill = 0;
+        for (std::size_t i = 0; i < libraries.size(); ++i) {
+            const auto& wanted = pipeline.linkage.libraries[i].function;
+            registers = std::max(registers, wanted->description.registers);
+            spill = std::max(spill, wanted->description.spillBytes);
+            const auto number = unsigned(wanted->name().back() - '0');
+            std::uint32_t address = 0;
+            std::memcpy(&address,
+                        platform::gpu::arena().cpu(codeOf(*libraries[i]) + place, sizeof address),
+                        sizeof address);
+            ASSERT_EQ(address, std::uint32_t(placeOf(nameOf(number + 1))));
+        }
+        ASSERT_EQ(pipeline.registers, registers);
+        ASSERT_EQ(pipeline.stackBytes, 2 * spill);
+    };
+    const auto descriptor = describe({.name = "blur"});
+    descriptor->linkedFunctions = platform::make<TLQLinkedFunctions>();
+    descriptor->maxCallStackDepth = 2;
+    std::vector<Ref<ZarnFenworFamilyComputePipeline>> living(8);
+    for (int round = 0; round < 600; ++round) {
+        const auto any = [&](unsigned i) { return functions[i][random() % versions]; };
+        auto& pipeline = living[random() % living.size()];
+        if (pipeline && random() % 2) {
+            pipeline = platform::cast<ZarnFenworFamilyComputePipeline>(
+                pipeline->newComputePipelineStateWithAdditionalBinaryFunctions(
+                    {any(random() % ring)}, &error));
+        } else {
+            descriptor->linkedFunctions->binaryFunctions = {any(0), any(1), any(2)};
+            pipeline = make(descriptor);
+        }
+        ASSERT_TRUE(pipeline) << failure();
+        if (random() % 4 == 0) check(*pipeline->impl().clone());
+        for (const auto& each : living) {
+            if (each) check(each->impl());
+            if (HasFatalFailure()) return;
+        }
+        if (pipeline->impl().linked.libraries.size() > 12) pipeline = nullptr;
     }
 }
 
