@@ -7,8 +7,11 @@
 #include <condition_variable>
 #include <cstring>
 #include <future>
+#include <map>
 #include <random>
+#include <set>
 #include <thread>
+#include <tuple>
 
 #include "driver/programs/compute_variant.h"
 #include "platform/gpu/arena.h"
@@ -33,6 +36,13 @@ protected:
         error = nullptr;
         return platform::cast<ZarnFenworFamilyComputePipeline>(
             device->newComputePipelineStateWithDescriptor(descriptor.get(), &error));
+    }
+    /// A variable of which each thread has its own.
+    static void addThreadData(ReplyImage& image, const std::string& name) {
+        constexpr unsigned bytes = 20, alignment = 21, data = 22;
+        auto& load = image.metadata("__GPU_LD_MD").table(0);
+        load.set(bytes, 16u).set(alignment, 16u);
+        load.append(data).set(0, name).set(1, 0u);
     }
 };
 
@@ -310,10 +320,7 @@ TEST_F(ComputePipelines, LinkACopyOfTheirOwn) {
 TEST_F(ComputePipelines, GiveEachFunctionMemoryOfItsOwn) {
     const auto counts = [&](const std::string& name) {
         return binaryFunction({.name = name, .more = [=](ReplyImage& image) {
-                                   constexpr unsigned bytes = 20, alignment = 21, data = 22;
-                                   auto& load = image.metadata("__GPU_LD_MD").table(0);
-                                   load.set(bytes, 16u).set(alignment, 16u);
-                                   load.append(data).set(0, name + "_count").set(1, 0u);
+                                   addThreadData(image, name + "_count");
                                    image.relocate({.address = ReplyImage::entryOffset + 2,
                                                    .type = 6,
                                                    .target = name + "_count"});
@@ -357,6 +364,64 @@ TEST_F(ComputePipelines, LinkTheProgramItselfIfItCanStayAsItIs) {
     ASSERT_TRUE(linked) << failure();
     EXPECT_EQ(linked->impl().linked.libraries.size(), 1u);
     EXPECT_EQ(programs, before + 1);  // and no copy
+}
+
+/// Pipelines run the same copy of a program if they link it alike. Here each random one is made
+/// twice: of functions that others link, too, and of functions that nobody else has.
+TEST_F(ComputePipelines, ShareOnlyProgramsThatFitThem) {
+    const auto binds = [](const char* name, unsigned field) {
+        return [=](ReplyImage& image) {
+            image.symbolMetadata(name).table(0).set(field, std::uint64_t(5));
+        };
+    };
+    const FunctionDescription callees[] = {
+        {.name = "weigh"},
+        {.name = "sort", .registers = 40},
+        {.name = "store", .writtenTextures = {0}},
+        {.name = "spill", .spillBytes = 16},
+        {.name = "count", .more = [](ReplyImage& image) { addThreadData(image, "total"); }},
+        {.name = "read", .more = binds("read", 49)},
+        {.name = "fetch", .more = binds("fetch", 50)},
+        {.name = "sample", .more = binds("sample", 52)}};
+    const FunctionDescription kernels[] = {{.name = "blur"},
+                                           {.name = "draw", .writtenTextures = {0}},
+                                           {.name = "scan", .spillBytes = 16}};
+
+    struct Functions {
+        std::map<unsigned, Ref<_TLQFunction>> main, called;
+    };
+    const auto makeOf = [&](Functions& functions, unsigned kernel, std::set<unsigned> called) {
+        const auto descriptor = platform::make<TLQComputePipelineDescriptor>();
+        auto& main = functions.main[kernel];
+        if (!main) main = function(kernels[kernel]);
+        descriptor->computeFunction = main;
+        descriptor->linkedFunctions = platform::make<TLQLinkedFunctions>();
+        for (const auto i : called) {
+            auto& callee = functions.called[i];
+            if (!callee) callee = binaryFunction(callees[i]);
+            descriptor->linkedFunctions->binaryFunctions.push_back(callee);
+        }
+        return make(descriptor);
+    };
+    const auto factsOf = [](const ZarnFenworFamilyComputePipeline& pipeline) {
+        const auto& program = *pipeline.impl().variant;
+        const auto& used = program.arguments.used;
+        return std::tuple(program.usesMemory, program.writesMemory, program.loadState.needs(),
+                          used.buffers, used.textures, used.samplers, program.launch.header.raw());
+    };
+    Functions shared;
+    std::array<Ref<ZarnFenworFamilyComputePipeline>, std::size(kernels)> last;
+    std::minstd_rand random;
+    const auto below = [&](std::size_t end) { return unsigned(random() % end); };
+    for (int round = 0; round < 3000; ++round) {
+        const auto kernel = below(std::size(kernels));
+        const std::set called{below(std::size(callees)), below(std::size(callees))};
+        Functions own;
+        const auto alone = makeOf(own, kernel, called);
+        last[kernel] = makeOf(shared, kernel, called);
+        ASSERT_TRUE(alone && last[kernel]) << failure();
+        ASSERT_EQ(factsOf(*last[kernel]), factsOf(*alone)) << round;
+    }
 }
 
 /// What a pipeline's functions need does not count twice in pipelines that are made of it.
