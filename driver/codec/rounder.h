@@ -67,10 +67,13 @@ public:
     /// `limit` are the bits that each subblock may have for reductions and residuals. The planner
     /// sometimes takes a few more.
     void round(const Columns& limit, V* row) const {
-        // At first, every region may be expected in a way of its own.
-        Regions distance = _distance[0], width;
-        for (const Regions& other : _distance) {
-            for (unsigned r = 0; r < kRegions; ++r) distance[r] = smaller(distance[r], other[r]);
+        // At first, every region may be expected in a way of its own, but not like the mean: the
+        // first number would become just that, with any bits.
+        Regions distance = _distance[likeNeighbor], width;
+        for (const Way way : {likeEnd, likeReference}) {
+            for (unsigned r = 0; r < kRegions; ++r) {
+                distance[r] = smaller(distance[r], _distance[way][r]);
+            }
         }
         Totals least;
         least.fill(std::numeric_limits<float>::infinity());

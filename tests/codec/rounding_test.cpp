@@ -77,6 +77,23 @@ TEST(Rounding, KeepsHowBrightPixelsLook) {
     }
 }
 
+/// Dark glyphs on bright paper, with a grain of its own in each colour: only that is lost.
+TEST(Rounding, KeepsTextSharp) {
+    std::uint16_t pixels[32][4], rounded[32][4];
+    for (unsigned i = 0; i < 32; ++i) {
+        for (unsigned c = 0; c < 4; ++c) {
+            const unsigned grain = (i * 4 + c) * 677 % 1024;
+            pixels[i][c] = std::uint16_t((i % 8 / 2 == 1 ? 0x0800 : 0xE000) + grain);
+        }
+    }
+    const Codec* codec = codecFor(PixelFormat::RGBA16, 1, 0, SubblockOrder::native, 3);
+    const Bytes bytes = withLosses(*codec, pixels, 8, 4, Type::unorm);
+    std::memcpy(rounded, bytes.data(), sizeof rounded);
+    for (unsigned i = 0; i < 32; ++i) {
+        for (unsigned c = 0; c < 4; ++c) EXPECT_NEAR(rounded[i][c], pixels[i][c], 1024) << i;
+    }
+}
+
 /// Noise, black and white, or slopes with grain, in any part of a macroblock. All processors round
 /// alike, and what was rounded fits as it is.
 TEST(Rounding, AlwaysFindsRoom) {
