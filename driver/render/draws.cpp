@@ -102,6 +102,9 @@ void Draws::bindParameters(const DrawInMemory& numbers, bool indexed) {
     const auto first = numbers.address + (indexed ? 12 : 8);
     _pass.vertex.setAddress(RenderSlot::firstVertex, first, numbers.resource);
     _pass.vertex.setAddress(RenderSlot::baseInstance, first + 4, numbers.resource);
+    // Programs get copies of the numbers, and the GPU may have written others since the last draw.
+    _pass.vertex.changes.buffers |=
+        SlotMask::of({RenderSlot::firstVertex, RenderSlot::baseInstance});
 }
 
 void Draws::sendState() {

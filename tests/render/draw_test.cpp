@@ -181,6 +181,8 @@ TEST_F(Draws, FindTheirNumbers) {
     const IndexBuffer indices{{buffer->gpuAddress() + 8, 56}, TLQIndexTypeUInt16, buffer.get()};
     context.draws.drawIndexedPrimitives(TLQPrimitiveTypeTriangleStrip, indices, 5, 1, -2, 7);
     context.draws.drawIndexedPrimitives(TLQPrimitiveTypeTriangleStrip, indices, 5, 1, -2, 7);
+    // These may be others each time.
+    context.draws.drawPrimitives(TLQPrimitiveTypePoint, {buffer->gpuAddress(), buffer.get()});
     context.draws.drawPrimitives(TLQPrimitiveTypePoint, {buffer->gpuAddress(), buffer.get()});
     context.draws.drawIndexedPrimitives(TLQPrimitiveTypeTriangle, indices,
                                         {buffer->gpuAddress(), buffer.get()});
@@ -190,6 +192,7 @@ DrawWord{Primitive 9, Restart 1, IndexCode 1, Bounded 1, Indexed 1, Direct 7} 5 
 StateUpdate{RestartIndex 1}
 DrawWord{Primitive 9, Restart 1, IndexCode 1, Bounded 1, Indexed 1, Direct 7} 5 x 1
 program 5 7 5 DrawWord{IndexCode 2, Indirect 1} arguments
+program DrawWord{IndexCode 2, Indirect 1} arguments
 program 5 7 5 StateUpdate{RestartIndex 1}
 DrawWord{Primitive 6, IndexCode 1, Bounded 1, Indexed 1, Indirect 1} arguments
 end)");
