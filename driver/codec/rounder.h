@@ -10,8 +10,10 @@
 ///   search    finds the tolerance, and so the bits of every region
 ///   approach  moves the numbers as far as these reach, each way, and keeps what loses least
 ///
-/// The best way depends on the bits, and they on the way, so both are found twice. After that, one
-/// channel after the other is left with its mean, while the others gain more than it loses.
+/// The best way depends on the bits, and they on the way, so both are found twice. The first time,
+/// the tolerance is for what a bit is worth, and regions give up all bits that are worth less: some
+/// pictures lose less like this, others with the same error everywhere. After that, one channel
+/// after the other is left with its mean, while the others gain more than it loses.
 #pragma once
 
 #include <limits>
@@ -69,10 +71,12 @@ public:
     void round(const Columns& limit, V* row) const {
         // At first, every region may be expected in a way of its own, but not like the mean: the
         // first number would become just that, with any bits.
-        Regions distance = _distance[likeNeighbor], width;
-        for (const Way way : {likeEnd, likeReference}) {
+        Regions distance = _distance[likeNeighbor], way, width;
+        way.fill(V{} + Lane(likeNeighbor));
+        for (const Way other : {likeEnd, likeReference}) {
             for (unsigned r = 0; r < kRegions; ++r) {
-                distance[r] = smaller(distance[r], _distance[way][r]);
+                way[r] = _distance[other][r] < distance[r] ? V{} + Lane(other) : way[r];
+                distance[r] = smaller(distance[r], _distance[other][r]);
             }
         }
         Totals least;
@@ -82,7 +86,8 @@ public:
             const bool givesUp = i >= 2;
             if (givesUp) givenUp |= cheapest(width);
             for (V& each : distance) each &= ~givenUp;
-            width = search(distance, limit);
+            width =
+                i == 0 ? search(pricesOf(way, distance), limit) : search(Errors{distance}, limit);
             const Outcome tried = approach(width);
             distance = tried.distance;
             const V better = goesOn & tried.loss.lower(least);
@@ -170,28 +175,38 @@ private:
         // Channels that refer to each other stay closer with the plain mean.
         const bool byLook = _isFloating && L::channels == 1;
         _mean = byLook ? smaller(Loss::meanOf(_wanted), _highest) : meanOf(_wanted);
-        const V usual = reference(_mean), more = minus(_mean, usual), less = minus(usual, _mean);
         for (auto& each : _distance) each.fill(~V{});
         for (unsigned r = 0; r < kRegions; ++r) {
-            const auto farthest = [&](auto expected) {
+            const auto farthest = [&](Way way) {
                 V most{};
                 for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
-                    most = larger(most, difference(_wanted[m], expected(m)));
+                    most = larger(most, difference(_wanted[m], expectedBy(way, m)));
                 }
                 return most;
             };
-            _distance[likeMean][r] = farthest([&](unsigned) { return _mean; });
-            if (kHasEnds && !_isFloating) {
-                _distance[likeEnd][r] = farthest([&](unsigned m) { return endOf(_wanted[m]); });
-            }
-            _distance[likeNeighbor][r] = farthest([&](unsigned m) { return _wanted[parentOf(m)]; });
+            _distance[likeMean][r] = farthest(likeMean);
+            if (kHasEnds && !_isFloating) _distance[likeEnd][r] = farthest(likeEnd);
+            _distance[likeNeighbor][r] = farthest(likeNeighbor);
             if constexpr (traits.tree) _distance[likeNeighbor][r] |= ~_part.firstRegion;
             if constexpr (traits.cross != 0) {
-                _distance[likeReference][r] = ~kCrosses | farthest([&](unsigned m) {
-                    return minus(plus(reference(_wanted[m]), more), less);
-                });
+                _distance[likeReference][r] = ~kCrosses | farthest(likeReference);
             }
         }
+    }
+    /// What a number is expected to be before any is rounded.
+    V expectedBy(Way way, unsigned m) const {
+        if (way == likeEnd) return endOf(_wanted[m]);
+        if (way == likeNeighbor) return _wanted[parentOf(m)];
+        if (way == likeMean) return _mean;
+        const V usual = reference(_mean);
+        return minus(plus(reference(_wanted[m]), minus(_mean, usual)), minus(usual, _mean));
+    }
+    /// The same with a way for each channel, but not `likeMean`.
+    V expectedBy(V way, unsigned m) const {
+        V expected = expectedBy(likeNeighbor, m);
+        if (kHasEnds) expected = way == Lane(likeEnd) ? expectedBy(likeEnd, m) : expected;
+        if (traits.cross == 0) return expected;
+        return way == Lane(likeReference) ? expectedBy(likeReference, m) : expected;
     }
     static V difference(V a, V b) { return minus(a, b) | minus(b, a); }
     static V endOf(V number) { return V(number >= kTop) & A::kChannelMask; }
@@ -212,18 +227,70 @@ private:
 
     // ---- Bits
 
+    static V widthFor(V distance) {
+        const V width = A::bitsBeyond(distance, A::kSpareBits) + 1;  // with the sign
+        return smaller(width, kWidest) & V(distance != 0);
+    }
+    static V fieldOf(V width) { return A::ones(width + A::kSpareBits) & A::kChannelMask; }
+
+    /// What regions need when each number may be wrong by the tolerance.
+    struct Errors {
+        static constexpr unsigned kBits = std::min<unsigned>(traits.channel[0].bits, 24);
+        const Regions& distance;
+
+        V widthWith(V tolerance, unsigned r) const {
+            return widthFor(minus(distance[r], tolerance & A::kChannelMask));
+        }
+    };
+
+    /// What regions need when they give up the bits that are worth no more than the tolerance.
+    /// After the first few, nearly everything is lost, and the others are worth nothing.
+    struct Prices {
+        static constexpr unsigned kBits = std::min(laneBits, 16u);
+        Regions width;  ///< with which nothing is lost
+        /// Of the bit that goes first, then of the next. None is below those before it.
+        std::array<Regions, 4> ofBit;
+
+        V widthWith(V tolerance, unsigned r) const {
+            V left = width[r];
+            for (const Regions& each : ofBit) left = minus(left, V(each[r] <= tolerance) & 1);
+            return left & V(ofBit.back()[r] > tolerance);
+        }
+    };
+
+    /// Regions that are expected in some `way` lie `distance` from that, at the most.
+    Prices pricesOf(const Regions& way, const Regions& distance) const {
+        Prices prices;
+        for (unsigned r = 0; r < kRegions; ++r) {
+            prices.width[r] = widthFor(distance[r]);
+            V field = fieldOf(prices.width[r]), highest{};
+            Loss before(_isFloating);
+            for (Regions& price : prices.ofBit) {
+                field = field >> 1 & A::kChannelMask;
+                const V up = field >> 1 & A::kChannelMask, down = field - up;
+                Loss loss(_isFloating);
+                for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
+                    loss.add(towards(expectedBy(way[r], m), _wanted[m], up, down), _wanted[m]);
+                }
+                highest = larger(highest, loss.beyond(before));
+                price[r] = highest;
+                before = loss;
+            }
+        }
+        return prices;
+    }
+
     struct Widths {
         Regions region;
         V bytes;  ///< of all regions, as if the first sample had residuals, too
     };
 
-    Widths widthsWith(const Regions& tolerance, const Regions& distance) const {
+    template <class Need>
+    Widths widthsWith(const Regions& tolerance, const Need& need) const {
         Widths widths;
         V widest{}, reduced{};
         for (unsigned r = 0; r < kRegions; ++r) {
-            const V left = minus(distance[r], tolerance[r] & A::kChannelMask);
-            const V width = A::bitsBeyond(left, A::kSpareBits) + 1;  // with the sign
-            widths.region[r] = smaller(width, kWidest) & V(left != 0);
+            widths.region[r] = need.widthWith(tolerance[r], r);
             widest = larger(widest, widths.region[r]);
         }
         widths.bytes = V{};
@@ -239,15 +306,16 @@ private:
     }
 
     /// The bits of each region with the smallest tolerance that leaves room for all of them.
-    Regions search(const Regions& distance, const Columns& limit) const {
+    template <class Need>
+    Regions search(const Need& need, const Columns& limit) const {
         const V bytes = ofColumns([&](unsigned column) { return limit[column] / 8; });
         const V rest = ofColumns([&](unsigned column) { return limit[column] % 8; });
         const auto fits = [&](const Regions& tolerance) {
-            const Widths widths = widthsWith(tolerance, distance);
+            const Widths widths = widthsWith(tolerance, need);
             const V bitsOfFirst = sumOfSample(widths.region[0]);
             return V(sumOfSample(widths.bytes) <= bytes + ((bitsOfFirst + rest) >> 3));
         };
-        constexpr unsigned bits = std::min<unsigned>(traits.channel[0].bits, 24);
+        constexpr unsigned bits = Need::kBits;
         constexpr Lane finest = Lane(Lane{1} << (laneBits - bits));
         // It needs a bit when all those below it together leave no room.
         V tolerance{}, step = V{} + kTop;
@@ -268,7 +336,7 @@ private:
         for (unsigned i = std::bit_width(L::channels) + 1; i; --i, step >>= 1) {
             count += step & ~fits(takenBy(count + step));
         }
-        return widthsWith(takenBy(count + 1), distance).region;
+        return widthsWith(takenBy(count + 1), need).region;
     }
 
     /// The channels that lose least when all their numbers become what is expected, among those
@@ -312,6 +380,19 @@ private:
                     _isFloating ? lookOf(a, p) - lookOf(b, p) : numberOf(difference(a, b), p);
                 _part[p] += lost * lost;
             }
+        }
+        /// How much more this is than `less`: the first bits of a float, at most 16. Where there is
+        /// only room for 8, it begins at 1.
+        V beyond(const Loss& less) const {
+            constexpr unsigned bits = std::min(laneBits, 16u);
+            V more{};
+            for (unsigned p = 0; p < kParts; ++p) {
+                const Floats lost = _part[p] - less._part[p];
+                const Words number =
+                    bits == 8 ? (Words(lost + 1) - (127u << 23)) >> 20 : Words(lost) >> 15;
+                more |= V(number << ((p + 1) * laneBits - bits));
+            }
+            return more;
         }
         V isLess(const Loss& other) const {
             Words less{};
@@ -402,7 +483,7 @@ private:
         Reach reach, betweenEnds;
         V hasWay = ~V{};
         for (unsigned r = 0; r < kRegions; ++r) {
-            const V field = A::ones(width[r] + A::kSpareBits) & A::kChannelMask;
+            const V field = fieldOf(width[r]);
             const V all = V(width[r] == kWidest) & A::kChannelMask;
             reach.up[r] = (field >> 1 & A::kChannelMask) | all;
             reach.down[r] = (field - reach.up[r]) | all;

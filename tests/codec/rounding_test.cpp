@@ -94,6 +94,23 @@ TEST(Rounding, KeepsTextSharp) {
     }
 }
 
+/// Two channels slope in different directions. Bits go where they save most.
+TEST(Rounding, SharesBitsByWhatTheyAreWorth) {
+    std::uint16_t pixels[32][2], rounded[32][2];
+    for (unsigned i = 0; i < 32; ++i) {
+        pixels[i][0] = std::uint16_t(0x4000 + i % 8 * 128 + i * 677 % 32);
+        pixels[i][1] = std::uint16_t(0x4000 + i / 8 * 128 + i * 389 % 32);
+    }
+    const Codec* codec = codecFor(PixelFormat::RG16, 1, 0, SubblockOrder::native, 3);
+    const Bytes bytes = withLosses(*codec, pixels, 8, 4, Type::unorm);
+    std::memcpy(rounded, bytes.data(), sizeof rounded);
+    double squares = 0;
+    for (unsigned i = 0; i < 32; ++i) {
+        for (unsigned c = 0; c < 2; ++c) squares += std::pow(rounded[i][c] - pixels[i][c], 2);
+    }
+    EXPECT_LT(std::sqrt(squares / 64), 50);
+}
+
 /// Noise, black and white, or slopes with grain, in any part of a macroblock. All processors round
 /// alike, and what was rounded fits as it is.
 TEST(Rounding, AlwaysFindsRoom) {
