@@ -80,7 +80,7 @@ std::uint8_t* SparseHeap::mapFrom(Source& source, std::span<const PageRun> runs)
 void SparseHeap::flushMappings() {
     // First: whoever maps pages meanwhile either finds it set, or is waited for here.
     if (!_isInUse) _isInUse = true;
-    _queue->flushAndSubmitAllMappings();
+    if (_queue) _queue->flushAndSubmitAllMappings();
 }
 
 void SparseHeap::waitForMapping(std::uint64_t mapping) {
@@ -89,7 +89,9 @@ void SparseHeap::waitForMapping(std::uint64_t mapping) {
 
 void SparseHeap::letPagesSettle() {
     constexpr std::uint32_t firstProcess = 1;
-    if (platform::ForkGate::process() != firstProcess) _queue->flushAndSubmitAllMappings();
+    if (_queue && platform::ForkGate::process() != firstProcess) {
+        _queue->flushAndSubmitAllMappings();
+    }
 }
 
 }  // namespace Zarn
