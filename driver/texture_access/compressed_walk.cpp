@@ -154,7 +154,7 @@ public:
 private:
     bool copyPlain(const Slice& slice, Span columns, std::uint32_t row) const;
     void copyRow(const Slice& slice, Span columns, std::uint32_t row) const;
-    void copyInTurn(const MacroblockPart& part) const;
+    void inTurn(const std::function<void()>& work) const;
     bool isPlain(const std::uint8_t* headers) const {
         return _plainHeaders && std::memcmp(headers, &_plainHeaders, sizeof _plainHeaders) == 0;
     }
@@ -235,15 +235,19 @@ void RegionWalk::copy(const Slice& slice) const {
 bool RegionWalk::hasLostSubblocks(const std::uint8_t* headers) const {
     const Span columns = touched(_region.x, _region.width, _macroblock.log2Width);
     const Span rows = touched(_region.y, _region.height, _macroblock.log2Height);
-    for (std::uint32_t row = rows.begin; row < rows.end; ++row) {
-        const auto rowPlace = _layout.ofRow(row);
-        for (std::uint32_t column = columns.begin; column < columns.end; ++column) {
-            const auto* first = headers + (rowPlace + _layout.ofColumn(column)).headers;
-            const auto isLost = [&](std::uint8_t header) { return _codec.isOverBudget(header); };
-            if (std::any_of(first, first + _layout.headerBytes, isLost)) return true;
+    const auto isLost = [&](std::uint8_t header) { return _codec.isOverBudget(header); };
+    bool found = false;
+    // Others may be writing to the macroblocks at the edges.
+    inTurn([&] {
+        for (std::uint32_t row = rows.begin; !found && row < rows.end; ++row) {
+            const auto rowPlace = _layout.ofRow(row);
+            for (std::uint32_t column = columns.begin; !found && column < columns.end; ++column) {
+                const auto* first = headers + (rowPlace + _layout.ofColumn(column)).headers;
+                found = std::any_of(first, first + _layout.headerBytes, isLost);
+            }
         }
-    }
-    return false;
+    });
+    return found;
 }
 
 /// Copies full macroblocks as if there were no compression; false if some need the codec.
@@ -305,7 +309,7 @@ void RegionWalk::copyRow(const Slice& slice, Span columns, std::uint32_t row) co
             run[inRun++] = {part.client, part.payloads, part.headers};
             if (inRun == kRun) copyRun();
         } else {
-            part.isWhole ? copyMacroblock(part) : copyInTurn(part);
+            part.isWhole ? copyMacroblock(part) : inTurn([&] { copyMacroblock(part); });
         }
     }
     if (inRun) copyRun();
@@ -313,9 +317,8 @@ void RegionWalk::copyRow(const Slice& slice, Span columns, std::uint32_t row) co
 
 /// Writers that share a macroblock keep each other's pixels, because the device lets only one at a
 /// time take one apart.
-void RegionWalk::copyInTurn(const MacroblockPart& part) const {
-    const auto copy = [&] { copyMacroblock(part); };
-    _texture.partialMacroblockQueue ? _texture.partialMacroblockQueue->sync(copy) : copy();
+void RegionWalk::inTurn(const std::function<void()>& work) const {
+    _texture.partialMacroblockQueue ? _texture.partialMacroblockQueue->sync(work) : work();
 }
 
 /// Uncached memory is slow to read byte by byte: macroblocks there move as a whole. So do those
