@@ -201,8 +201,7 @@ void StageCompile<Key, Variant>::compile(std::function<void(Outcome)> done, bool
                                                               const auto& metadata) {
         auto outcome = self->takeReply(reply, metadata);
         // An archive may be damaged. What is compiled anew takes the place of what it had.
-        const bool isDamaged = metadata.image && outcome.message == internalCompileError;
-        if (isDamaged && !data->binaryArchives.empty()) {
+        if (metadata.image && outcome.isDamaged() && !data->binaryArchives.empty()) {
             return self->compile(done, false);
         }
         if (!self->request.isAnalysis) {

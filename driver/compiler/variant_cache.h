@@ -36,12 +36,13 @@ struct CompileOutcome {
     std::shared_ptr<const MeshProgramVariant> emulation = {};
 
     explicit operator bool() const { return variant || emulation; }
+    /// There was an answer, but it was no good. Whoever knows what is wrong says that instead.
+    bool isDamaged() const { return message == internalCompileError; }
     /// Nothing was found out about the program: whoever asks later may have more luck.
     bool isOpen() const {
-        const bool serviceFailed = status == TLQCompilerErrorFatal ||
-                                   status == TLQCompilerErrorTimeout ||
-                                   message == internalCompileError;  // its answer was no good
-        return mayTryAgain || serviceFailed;
+        const bool serviceFailed =
+            status == TLQCompilerErrorFatal || status == TLQCompilerErrorTimeout;
+        return mayTryAgain || serviceFailed || isDamaged();
     }
 };
 
