@@ -92,6 +92,7 @@ private:
         const Rounder<F> rounder(row, part, type);
         typename Rounder<F>::Columns limit;
         limit.fill(8 * traits.budget[_footprint] - traits.fixedBits());
+        // The limit falls each time, and what has next to no bits always fits.
         while (ChannelMath<F>::any(excessive)) {
             rounder.round(limit, rounded);
             for (unsigned m = 0; m < kPositions; ++m) {
@@ -106,8 +107,8 @@ private:
     V findExcessive(unsigned count) const {
         V excessive{};
         for (unsigned i = 0; i < L::columns; ++i) {
-            if (i < count && excessOf(i))
-                std::memset(Stream::lanes(excessive, i), 0xFF, L::sampleBytes);
+            if (i >= count || excessOf(i) == 0) continue;
+            std::memset(Stream::lanes(excessive, i), 0xFF, L::sampleBytes);
         }
         return excessive;
     }
