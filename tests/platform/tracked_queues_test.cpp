@@ -142,10 +142,10 @@ TEST_F(TrackedQueuesThreads, ReadNothingHalfWritten) {
         });
     }
     for (auto& thread : threads) thread.join();
-    run(queues[0], compare, first, second)->waitUntilCompleted();
+    run(queues[0], write, first, second)->waitUntilCompleted();  // also for all who still read
     EXPECT_EQ(halves, 0u);
-    EXPECT_EQ(in(first), writers * rounds);
-    EXPECT_EQ(in(second), writers * rounds);
+    EXPECT_EQ(in(first), writers * rounds + 1);
+    EXPECT_EQ(in(second), writers * rounds + 1);
 }
 
 TEST_F(TrackedQueuesThreads, WaitAlsoForWorkThatIsOlderThanTheQueue) {
