@@ -10,14 +10,16 @@ void AddressSet::add(const GPUVirtualAddressRange& range) {
     const auto first = std::partition_point(_ranges.begin(), _ranges.end(), [&](const auto& other) {
         return other.end() < range.start;
     });
-    const auto last = std::partition_point(
-        first, _ranges.end(), [&](const auto& other) { return other.start <= range.end(); });
+    auto start = range.start, end = range.end();
+    auto last = first;
+    for (; last != _ranges.end() && last->start <= end; ++last) {
+        start = std::min(start, last->start);
+        end = std::max(end, last->end());
+    }
     if (first == last) {
         _ranges.insert(first, range);
         return;
     }
-    const auto start = std::min(first->start, range.start);
-    const auto end = std::max((last - 1)->end(), range.end());
     *first = {start, end - start};
     _ranges.erase(first + 1, last);
 }
