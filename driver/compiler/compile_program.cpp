@@ -32,9 +32,6 @@ void deliver(const TLQBinaryRequestReply& answer, std::uint64_t ticks,
             metadata.message.clear();  // the service knows of no fault
         }
     }
-    if (metadata.error != TLQCompilerErrorNoError && metadata.message.empty()) {
-        metadata.message = internalCompileError;
-    }
     handler(reply, metadata);
 }
 
@@ -54,7 +51,7 @@ const char* errorName(std::uint64_t error) {
 }  // namespace
 
 std::string compileErrorText(const ProgramKey& key, const CompileFunctionReplyMetadata& answer) {
-    auto text = answer.message + " (" + errorName(answer.error) + "). ";
+    auto text = refusalText(answer.message) + " (" + errorName(answer.error) + "). ";
     const auto words = key.serialize();
     for (const auto byte : words->span()) {
         constexpr char digits[] = "0123456789abcdef";

@@ -17,12 +17,15 @@ class ZarnATelemetry;
 
 namespace Zarn {
 
-inline constexpr const char* internalCompileError = "Internal error during function compilation";
+/// What applications and the log are told. A damaged answer is refused without a reason.
+inline std::string refusalText(const std::string& reason) {
+    return reason.empty() ? "Internal error during function compilation" : reason;
+}
 
 /// What comes with a compiled program, or in its place.
 struct CompileFunctionReplyMetadata {
     std::uint64_t error = TLQCompilerErrorNoError;
-    std::string message = {};
+    std::string message = {};        ///< see `refusalText`
     Ref<platform::Data> image = {};  ///< the reply is a view of it, or empty if it is no program
     /// Driver total, compiler total, translator, backend; none: the answer was there already.
     std::optional<std::array<std::uint64_t, 4>> compileTimes = {};
@@ -74,7 +77,7 @@ auto compileOrEnd(const Compiler& compiler, const ProgramKey& key, Make&& make) 
     compiler.compileProgram(key, false, [&](const auto& reply, const auto& answer) {
         if (answer.error != TLQCompilerErrorNoError) endWithoutProgram(key, answer);
         made = make(reply, answer.image);
-        if (!made) endWithoutProgram(key, {TLQCompilerErrorCompilation, internalCompileError});
+        if (!made) endWithoutProgram(key, {TLQCompilerErrorCompilation});
     });
     return made;
 }

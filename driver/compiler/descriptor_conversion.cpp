@@ -76,7 +76,7 @@ Functions Tellan4To3ConversionUtility::createFunctions(const TLQ4FunctionDescrip
     Functions functions;
     for (const auto& descriptor : descriptors) {
         functions.push_back(createFunction(descriptor.get()));
-        if (!functions.back()) keepFirst(compileError(TLQCompilerErrorFatal, internalCompileError));
+        if (!functions.back()) keepFirst(compileError(TLQCompilerErrorFatal));
     }
     return functions;
 }

@@ -137,17 +137,15 @@ DriverPipelines::ObjectOutcome DriverPipelines::find(Objects<Key>& objects, cons
             if (answer.error != TLQCompilerErrorNoError) {
                 return done({.status = answer.error, .message = answer.message});
             }
-            const auto refuse = [&](const char* message) {
-                done({.status = TLQCompilerErrorCompilation, .message = message});
-            };
             std::shared_ptr<const ObjectProgramVariant> variant;
             if (!reply.section(SectionGroup::metadata2)) {
                 variant = ObjectProgramVariant::make(
                     _device, answer.image, {.label = label, .forIndirectCommandBuffers = true});
             }
-            if (!variant) return refuse(internalCompileError);
+            if (!variant) return done({.status = TLQCompilerErrorCompilation});
             if (variant->loadState.needs().spillBytes > variant->stackLimit()) {
-                return refuse("Object function exceeds available stack space");
+                return done({.status = TLQCompilerErrorCompilation,
+                             .message = "Object function exceeds available stack space"});
             }
             done({.variant = std::move(variant)});
         };

@@ -57,7 +57,7 @@ Library StatelessPSODynamicLibraries::getStatelessPSODynamicLibrary(
             readUnits(reply, library);
         });
     if (!library.code) {
-        if (error.empty()) error = internalCompileError;
+        error = refusalText(error);
         return {};
     }
     // Of two threads that compiled it, the first one's is kept.

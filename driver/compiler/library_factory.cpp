@@ -12,7 +12,7 @@ namespace {
 Ref<TLQError> errorOf(const TLQBinaryRequestReply& reply) {
     if (reply.error == TLQCompilerErrorNoError && reply.image) return nullptr;
     return compileError(reply.error ? reply.error : std::uint64_t{TLQCompilerErrorCompilation},
-                        reply.message.empty() ? internalCompileError : reply.message);
+                        reply.message);
 }
 
 Ref<platform::Object> instrumentationOf(const TLQBinaryRequestReply& reply) {
@@ -38,8 +38,7 @@ void UserCommonShaderFactory::createDynamicLibrary(TLQLibrary* library,
         if (const auto failure = errorOf(reply)) return handler(nullptr, failure);
         const auto result = platform::make<ZarnFenworFamilyDynamicLibrary>();
         if (!result->initWithLibrary(library.get(), reply.image, device.get())) {
-            return handler(nullptr,
-                           compileError(TLQCompilerErrorCompilation, internalCompileError));
+            return handler(nullptr, compileError(TLQCompilerErrorCompilation));
         }
         device->telemetry().use(TelemetryFeature::DynamicLibraryCompile);
         result->debugInstrumentationData = instrumentationOf(reply);
@@ -106,7 +105,7 @@ void UserCommonShaderFactory::createDynamicLibraryForFunction(
                     made.precompiledOutput = platform::Data::none();
                     made.vendorPrivate = std::move(library);
                 } else {
-                    error = compileError(TLQCompilerErrorCompilation, internalCompileError);
+                    error = compileError(TLQCompilerErrorCompilation);
                 }
             }
             if (function) function->setDriverData(std::move(made));

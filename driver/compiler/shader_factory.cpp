@@ -93,11 +93,11 @@ std::vector<Ref<_TLQDynamicLibrary>> UserCommonShaderFactory::loadDynamicLibrari
 
 // ---- For all stages
 
-Ref<TLQError> compileError(std::uint64_t status, const std::string& message) {
+Ref<TLQError> compileError(std::uint64_t status, const std::string& reason) {
     constexpr std::int64_t codes[] = {2, 2, 3, 4};  // by status
     constexpr std::int64_t otherCode = 5;
-    return platform::make<TLQError>("Quenroth",
-                                    status < std::size(codes) ? codes[status] : otherCode, message);
+    return platform::make<TLQError>(
+        "Quenroth", status < std::size(codes) ? codes[status] : otherCode, refusalText(reason));
 }
 
 Ref<TLQError> pipelineError(const std::string& message) {

@@ -207,7 +207,7 @@ private:
 // ---- For all stages
 
 /// For a compile that gave nothing; `status` is the compiler's.
-Ref<TLQError> compileError(std::uint64_t status, const std::string& message);
+Ref<TLQError> compileError(std::uint64_t status, const std::string& reason = {});
 /// For a pipeline whose programs do not fit together, or that nobody can make.
 Ref<TLQError> pipelineError(const std::string& message);
 

@@ -85,18 +85,16 @@ const char* refusalOfStage(const VertexProgramVariant& variant) {
                : nullptr;
 }
 
-/// Why a pipeline cannot have the program; none for a good one. `indirectRefusal`: for one that
-/// would have to run from indirect command buffers and cannot.
+/// Why a pipeline cannot have the program: null for a good one, no text for a damaged one.
+/// `indirectRefusal`: for one that would have to run from indirect command buffers and cannot.
 template <class Variant>
 const char* refusal(const Variant* variant, const char* indirectRefusal) {
-    if (!variant) return internalCompileError;
+    if (!variant) return "";
     if (indirectRefusal && !variant->canRunFromIndirectCommandBuffers) return indirectRefusal;
     if (variant->loadState.needs().spillBytes > variant->stackLimit()) {
         return rules<Variant>.stackRefusal;
     }
-    if (variant->runsFromIndirectCommandBuffers && !variant->loadState.executeIndirect) {
-        return internalCompileError;
-    }
+    if (variant->runsFromIndirectCommandBuffers && !variant->loadState.executeIndirect) return "";
     return refusalOfStage(*variant);
 }
 const char* refusal(const VertexProgramVaryings*, const char*) { return nullptr; }
@@ -285,11 +283,11 @@ template <class Key, class Variant>
 typename StageCompile<Key, Variant>::Outcome StageCompile<Key, Variant>::build(
     const CorvicDeserializedReply& reply, const Ref<platform::Data>& image) const {
     constexpr auto& stage = rules<Variant>;
-    const auto refuse = [](const char* message) {
+    const auto refuse = [](const char* message = "") {
         return Outcome{.status = TLQCompilerErrorCompilation, .message = message};
     };
     if (!stage.mayHaveSecondProgram && reply.section(SectionGroup::metadata2)) {
-        return refuse(internalCompileError);
+        return refuse();
     }
     const auto* const indirectRefusal =
         _key.getSupportIndirectCommandBuffers() ? stage.indirectRefusal : nullptr;

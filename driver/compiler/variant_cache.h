@@ -27,7 +27,7 @@ template <class Variant>
 struct CompileOutcome {
     std::shared_ptr<const Variant> variant = {};
     std::uint64_t status = TLQCompilerErrorNoError;
-    std::string message = {};
+    std::string message = {};  ///< see `refusalText`
     /// A store of programs has failed, and no compiler: also those who waited have to ask it.
     bool mayTryAgain = false;
     Ref<platform::Object> archiverId = {};       ///< for the compile of the next stage
@@ -36,8 +36,8 @@ struct CompileOutcome {
     std::shared_ptr<const MeshProgramVariant> emulation = {};
 
     explicit operator bool() const { return variant || emulation; }
-    /// There was an answer, but it was no good. Whoever knows what is wrong says that instead.
-    bool isDamaged() const { return message == internalCompileError; }
+    /// There was an answer, but it was no good.
+    bool isDamaged() const { return !*this && message.empty(); }
     /// Nothing was found out about the program: whoever asks later may have more luck.
     bool isOpen() const {
         const bool serviceFailed =

@@ -83,10 +83,7 @@ typename VariantCache<Key, Variant>::Compile TilePrograms::Kind<Key, Variant>::c
             Outcome outcome{nullptr, answer.error, answer.message};
             if (answer.error == TLQCompilerErrorNoError) {
                 outcome.variant = build<Variant>(owner, reply, answer, job->key);
-                if (!outcome.variant) {
-                    outcome = {nullptr, TLQCompilerErrorCompilation,
-                               "Internal error during function compilation"};
-                }
+                if (!outcome.variant) outcome = {nullptr, TLQCompilerErrorCompilation};
             }
             if (!outcome.variant) {
                 outcome.message =

@@ -62,7 +62,7 @@ TEST_F(CompileProgram, EveryWayToFailHasAMessage) {
         CompilerHook hook([&reply = reply](const CompileRequest&) { return reply; });
         const auto answer = compileNow(request().get());
         EXPECT_EQ(answer.error, error) << what;
-        EXPECT_EQ(answer.message, message) << what;
+        EXPECT_EQ(refusalText(answer.message), message) << what;
     }
     EXPECT_EQ(compileNow(request().get()).error, TLQCompilerErrorNoError);
 }
