@@ -8,7 +8,6 @@
 #include "driver/common/bits.h"
 #include "driver/resources/textures/compression_metadata.h"
 #include "driver/resources/textures/fenwor_texture.h"
-#include "platform/tellan/tlq_error.h"
 
 namespace Zarn {
 namespace {

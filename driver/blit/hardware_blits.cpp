@@ -11,7 +11,6 @@
 #include "driver/compiler/framebuffer_compiler_config.h"
 #include "driver/compute/compute_context.h"
 #include "driver/device/device.h"
-#include "driver/device/fenwor_device.h"
 #include "driver/programs/compute_variant.h"
 #include "driver/resources/textures/fast_clear.h"
 #include "platform/gantrel/command_buffer.h"

@@ -4,7 +4,6 @@
 #include <optional>
 #include <tuple>
 
-#include "driver/common/bits.h"
 #include "driver/compiler/compile_program.h"
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/compiler/driver_pipelines.h"

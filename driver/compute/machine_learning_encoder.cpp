@@ -2,7 +2,6 @@
 
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
-#include "platform/gantrel/command_storage.h"
 
 using Zarn::MachineLearningCommandRec;
 

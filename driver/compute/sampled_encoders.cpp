@@ -1,6 +1,5 @@
 #include "driver/compute/sampled_encoders.h"
 
-#include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 
 bool ZarnFenworFamilySampledComputeContext::initWithCommandBuffer(

@@ -2,7 +2,6 @@
 /// one.
 #include <optional>
 
-#include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/device/target.h"
 

@@ -1,7 +1,6 @@
 /// Counters as an application asks the device for them. There is one set, the timestamp.
 #include <cstdio>
 
-#include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/hardware/kernel_records.h"
 #include "driver/resources/counters.h"

@@ -11,7 +11,6 @@
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compiler/shader_factory.h"
 #include "driver/compute/compute_encoder.h"
-#include "driver/device/compiler_setup.h"
 #include "driver/device/deferred_setup.h"
 #include "driver/device/fenwor_device.h"
 #include "driver/device/kernel_notifications.h"

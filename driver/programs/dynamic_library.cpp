@@ -1,7 +1,5 @@
 #include "driver/programs/dynamic_library.h"
 
-#include <cstring>
-
 #include "driver/common/signpost.h"
 #include "driver/device/device.h"
 #include "driver/device/fenwor_device.h"

@@ -8,7 +8,6 @@
 #include "driver/compiler/driver_pipelines.h"
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"
-#include "driver/device/fenwor_device.h"
 #include "driver/render/render_context.h"
 #include "platform/gantrel/command_buffer.h"
 #include "platform/gantrel/resource.h"

@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "driver/compiler/render_pipeline.h"
-#include "driver/device/device.h"
 #include "driver/programs/dirty_arguments.h"
 #include "driver/render/render_context.h"
 #include "driver/render/render_state.h"

@@ -2,7 +2,6 @@
 
 #include <iterator>
 
-#include "driver/common/bits.h"
 #include "driver/common/half.h"
 #include "driver/compiler/render_pipeline.h"
 #include "driver/device/device.h"

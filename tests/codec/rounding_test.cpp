@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <random>
-#include <vector>
 
 #include "driver/codec/codec.h"
 #include "tests/codec/trial.h"

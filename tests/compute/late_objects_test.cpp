@@ -3,8 +3,6 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include <cstring>
-
 #include "driver/hardware/driver_slots.h"
 #include "driver/hardware/pass_constants.h"
 #include "driver/resources/mempool.h"

@@ -4,7 +4,6 @@
 
 #include <array>
 #include <cstring>
-#include <span>
 
 #include "driver/compiler/compute_pipeline.h"
 #include "driver/programs/compute_variant.h"

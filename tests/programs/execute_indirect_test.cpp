@@ -6,7 +6,6 @@
 #include <map>
 
 #include "driver/compiler/compute_pipeline.h"
-#include "driver/hardware/stream_address.h"
 #include "driver/indirect/command_buffer.h"
 #include "driver/indirect/state_load_program.h"
 #include "driver/programs/compute_variant.h"

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <bit>
-
 #include "driver/raytracing/bvh_sizes.h"
 #include "tests/raytracing/geometry.h"
 

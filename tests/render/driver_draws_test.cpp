@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <numeric>
 
 #include "driver/programs/device_usc_state_loader.h"
 #include "driver/render/open_record.h"

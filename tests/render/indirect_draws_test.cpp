@@ -3,7 +3,6 @@
 /// and `ROUNDS` in the environment ask for others.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <future>

@@ -5,7 +5,6 @@
 /// `SEED` chooses other sequences than the usual ones, `ROUNDS` how many command buffers there are.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <cstring>
 #include <random>
 #include <sstream>
