@@ -637,9 +637,11 @@ TEST_F(BlitEncoders, CompressedLevelsAreRewrittenForTheirReaders) {
     }
 }
 
+/// Of the classic API alone, where encoders go on in the record of the one before.
+class ClassicBlits : public Blits {};
+
 /// Surfaces have macroblocks of four times as many header bytes.
-TEST_P(Blits, InvalidateAllHeadersOfALevel) {
-    if (GetParam() == Way::version4) GTEST_SKIP() << "has no such call";
+TEST_P(ClassicBlits, InvalidateAllHeadersOfALevel) {
     constexpr std::uint64_t side = 100, tile = 32;
     const auto surface = Panesh::make({.planes = {{.width = side,
                                                    .height = side,
@@ -666,8 +668,7 @@ TEST_P(Blits, InvalidateAllHeadersOfALevel) {
 }
 
 /// Records of other encoders may run in any order that their resources allow.
-TEST_P(Blits, ResolveSamplesThatHaveBeenTaken) {
-    if (GetParam() == Way::version4) GTEST_SKIP() << "has heaps of counters instead";
+TEST_P(ClassicBlits, ResolveSamplesThatHaveBeenTaken) {
     constexpr std::uint64_t ofItsOwn = 1 << 17;  // smaller buffers share their resource
     const auto memory = device->newBufferWithLength(ofItsOwn, 0);
     const auto filled = device->newBufferWithLength(ofItsOwn, 0);
@@ -1131,11 +1132,8 @@ TEST_F(BlitEncoders, MoveLayersWithTheirLevels) {
               layers + headers + layers * plainLevels);
 }
 
-/// Of the classic API, where encoders go on in the record of the one before.
-class JoinedBlits : public Blits {};
-
 /// Tools ask which launches came of the last operation. What only stores texels anew is none.
-TEST_P(JoinedBlits, TellTheLaunchesOfTheLastOperation) {
+TEST_P(ClassicBlits, TellTheLaunchesOfTheLastOperation) {
     const auto data = counting(4096);
     const auto descriptor = platform::make<TLQTextureDescriptor>();
     descriptor->pixelFormat = TLQPixelFormatRGBA8;
@@ -1164,7 +1162,7 @@ TEST_P(JoinedBlits, TellTheLaunchesOfTheLastOperation) {
 }
 
 /// Only the application knows that both encoders use the same pages.
-TEST_P(JoinedBlits, WaitForTheQueue) {
+TEST_P(ClassicBlits, WaitForTheQueue) {
     constexpr std::uint64_t side = 32, row = 16 * side, size = platform::pageSize;
     const auto texture = platform::make<TLQTextureDescriptor>();
     texture->textureType = TLQTextureType2DMultisample;
@@ -1594,7 +1592,7 @@ TEST_P(Blits, BuffersTakeTheFirstPlaneOfVideo) {
 
 INSTANTIATE_TEST_SUITE_P(Encoders, Blits, allWays, nameOf);
 INSTANTIATE_TEST_SUITE_P(Encoders, NarrowBlits, allWays, nameOf);
-INSTANTIATE_TEST_SUITE_P(Encoders, JoinedBlits, testing::Values(Way::commands, Way::kernels),
+INSTANTIATE_TEST_SUITE_P(Encoders, ClassicBlits, testing::Values(Way::commands, Way::kernels),
                          nameOf);
 
 using BlitThreads = BlitEncoders;
