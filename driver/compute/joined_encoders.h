@@ -23,6 +23,7 @@ public:
     }
     /// The encoder before has ended; `barrier` stands between it and the next; none if it has to.
     void merge(Synchronise* barrier) {
+        if (_earlier.empty()) _earlier.swap(_current);
         for (const auto& [resource, usage] : _current) _earlier[resource] |= usage;
         _current.clear();
         _last = {};
