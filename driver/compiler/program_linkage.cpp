@@ -103,34 +103,36 @@ namespace {
 
 using DynamicLoader::ModuleInfo;
 
-/// Lets a module run the code that `find` answers, which others run too, or what `make` makes.
+/// Lets a module run what `find` answers, which others run too. When that knows no more, it runs
+/// what `make` makes.
 template <class Code, class Find, class Make>
 auto placing(Code& code, bool isShared, Find find, Make make) {
-    return [=, &code](ModuleInfo& module, bool anew) {
-        code = isShared && !anew ? find() : nullptr;
+    return [=, &code, tried = std::size_t(0)](ModuleInfo& module) mutable {
+        code = isShared ? find(tried) : nullptr;
         module.isShared = code != nullptr;
         if (!code) code = make();
         module.sections = code->moduleInfo().sections;
     };
 }
 
-/// The program as it is, or as it was linked last, if linking would make the same of it; else none.
+/// The program as it is, or as it was linked before, if linking may make the same of it; else none.
 LinkedCode::Program findLinked(const LinkedCode::Program& program,
-                               const DynamicLoader::RuntimeState& state) {
+                               const DynamicLoader::RuntimeState& state, std::size_t& tried) {
     if (!program->linkInfo().holdsForeignAddresses() && program->isLinkedFor(state)) return program;
-    auto last = program->lastLinked().get();
-    return last && last->isLinkedFor(state) ? last : nullptr;
+    auto linked = program->lastLinked().next(tried);
+    while (linked && !linked->isLinkedFor(state)) linked = program->lastLinked().next(tried);
+    return linked;
 }
 
 /// For the next link, which may come out the same.
 void keepLast(const LinkedCode::Program& program, const ProgramLinkage& linkage,
               const LinkedCode::Program& linked, const LinkedCode& code) {
     if (linked != program && linkage.isShared(linkage.relocations)) {
-        program->lastLinked().set(linked);
+        program->lastLinked().add(linked);
     }
     for (std::size_t i = 0; i < linkage.libraries.size(); ++i) {
         const auto& [library, relocations, function] = linkage.libraries[i];
-        if (linkage.isShared(relocations)) library->impl().lastLinked.set(code.libraries[i]);
+        if (linkage.isShared(relocations)) library->impl().lastLinked.add(code.libraries[i]);
     }
 }
 
@@ -146,7 +148,8 @@ LinkedCode::Program LinkedCode::load(const Program& program, const ProgramLinkag
     Program linked;
     std::vector<ModuleInfo> modules{{.linkInfo = &program->linkInfo()}};
     modules[0].place = placing(
-        linked, linkage.isShared(linkage.relocations), [&] { return findLinked(program, state); },
+        linked, linkage.isShared(linkage.relocations),
+        [&](std::size_t& tried) { return findLinked(program, state, tried); },
         [&] {
             auto own = copy(state);
             DynamicLoader::applySPIRelocations(own->moduleInfo(), linkage.relocations);
@@ -159,7 +162,7 @@ LinkedCode::Program LinkedCode::load(const Program& program, const ProgramLinkag
         modules.push_back({.linkInfo = &library.linkInfo(), .isPreloaded = !wanted.function});
         modules.back().place = placing(
             libraries[i], linkage.isShared(wanted.relocations),
-            [&library] { return library.lastLinked.get(); },
+            [&library](std::size_t& tried) { return library.lastLinked.next(tried); },
             [&] { return library.allocateCodeHeap(wanted.relocations, linkage.isCopy); });
     }
     auto builtinState = program->builtinState();

@@ -255,13 +255,13 @@ void Link::multiplyByDepth(const Requirements& needs) {
 /// New sections lie elsewhere, which others that are shared may have to know.
 void Link::place() {
     for (std::size_t i = 0; i < _modules.size(); ++i) {
-        if (_wanted[i].place) _wanted[i].place(_modules[i], false);
+        if (_wanted[i].place) _wanted[i].place(_modules[i]);
     }
     for (std::size_t i = 0; i < _modules.size();) {
         if (!_modules[i].isShared || isLinked(i)) {
             ++i;
         } else {
-            _wanted[i].place(_modules[i], true);
+            _wanted[i].place(_modules[i]);
             i = 0;
         }
     }
@@ -333,17 +333,18 @@ std::uint64_t Link::valueOf(const Definition& definition) const {
 
 // ---- Tables
 
-/// That of the last link if it holds the same: what looks into it need not be sent again then.
+/// That of an earlier link if it holds the same: what looks into it need not be sent again then.
 std::shared_ptr<const HeapBuffer> tableWith(const std::vector<std::uint8_t>& content, Heap& heap,
                                             const LastLinked<HeapBuffer>& last) {
-    auto table = last.get();
-    if (table && table->size() == content.size() &&
-        std::memcmp(table->cpuAddress(), content.data(), content.size()) == 0) {
-        return table;
+    for (std::size_t tried = 0; auto table = last.next(tried);) {
+        if (table->size() == content.size() &&
+            std::memcmp(table->cpuAddress(), content.data(), content.size()) == 0) {
+            return table;
+        }
     }
-    table = std::make_shared<const HeapBuffer>(heap, content.size());
+    const auto table = std::make_shared<const HeapBuffer>(heap, content.size());
     std::ranges::copy(content, table->cpuAddress());
-    last.set(table);
+    last.add(table);
     return table;
 }
 

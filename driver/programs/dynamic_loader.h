@@ -26,8 +26,8 @@ struct ModuleInfo {
 
     /// Finds the sections when it is known what the link needs. Those that other pipelines run too
     /// stay as they are: `isShared`. If they would have to hold something else here, this is called
-    /// again, for new ones.
-    std::function<void(ModuleInfo& module, bool anew)> place = {};
+    /// again, for others, and at last for new ones.
+    std::function<void(ModuleInfo& module)> place = {};
     bool isShared = false;
 };
 

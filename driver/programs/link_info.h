@@ -61,22 +61,33 @@ struct Requirements {
     Requirements& operator|=(const Requirements& other);
 };
 
-/// What the last link has made, if anybody still uses it: the next one may come out the same.
+/// What the last few links have made, if it is still in use: the next one may come out the same.
 template <class Piece>
 class LastLinked {
 public:
-    std::shared_ptr<const Piece> get() const {
+    /// With `tried` at 0 the latest one, then the one before it, and so on; none after the first.
+    std::shared_ptr<const Piece> next(std::size_t& tried) const {
         std::lock_guard lock(_lock);
-        return _piece.lock();
+        while (tried < _pieces.size()) {
+            if (auto piece = _pieces[tried++].lock()) return piece;
+        }
+        return nullptr;
     }
-    void set(const std::shared_ptr<const Piece>& piece) const {
+    void add(const std::shared_ptr<const Piece>& piece) const {
+        constexpr std::size_t most = 4;
+        const auto isOther = [&](const auto& known) {
+            return known.owner_before(piece) || piece.owner_before(known);
+        };
         std::lock_guard lock(_lock);
-        _piece = piece;
+        std::erase_if(_pieces,
+                      [&](const auto& known) { return known.expired() || !isOther(known); });
+        _pieces.insert(_pieces.begin(), piece);
+        if (_pieces.size() > most) _pieces.pop_back();
     }
 
 private:
     mutable platform::Mutex _lock;
-    mutable std::weak_ptr<const Piece> _piece;
+    mutable std::vector<std::weak_ptr<const Piece>> _pieces;
 };
 
 class LinkInfo;

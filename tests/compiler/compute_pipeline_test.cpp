@@ -366,6 +366,23 @@ TEST_F(ComputePipelines, LinkTheProgramItselfIfItCanStayAsItIs) {
     EXPECT_EQ(programs, before + 1);  // and no copy
 }
 
+TEST_F(ComputePipelines, AlternateBetweenCopies) {
+    const auto descriptor = describe({.name = "blur"});
+    descriptor->linkedFunctions = platform::make<TLQLinkedFunctions>();
+    const Ref<_TLQFunction> functions[] = {binaryFunction({.name = "weigh", .registers = 40}),
+                                           binaryFunction({.name = "weigh", .registers = 60})};
+    const auto& programs = device->impl()->nextProgramIdentifier;
+    const std::uint64_t before = programs;
+    std::vector<Ref<ZarnFenworFamilyComputePipeline>> living;
+    for (int i = 0; i < 6; ++i) {
+        descriptor->linkedFunctions->binaryFunctions = {functions[i % 2]};
+        living.push_back(make(descriptor));
+        ASSERT_TRUE(living.back()) << failure();
+        EXPECT_EQ(living.back()->impl().registers, i % 2 ? 60u : 40u);
+    }
+    EXPECT_EQ(programs, before + 3);  // the program itself, and one for each function
+}
+
 /// Pipelines run the same copy of a program if they link it alike. Here each random one is made
 /// twice: of functions that others link, too, and of functions that nobody else has.
 TEST_F(ComputePipelines, ShareOnlyProgramsThatFitThem) {
@@ -410,7 +427,7 @@ TEST_F(ComputePipelines, ShareOnlyProgramsThatFitThem) {
                           used.buffers, used.textures, used.samplers, program.launch.header.raw());
     };
     Functions shared;
-    std::array<Ref<ZarnFenworFamilyComputePipeline>, std::size(kernels)> last;
+    std::array<Ref<ZarnFenworFamilyComputePipeline>, 16> living;
     std::minstd_rand random;
     const auto below = [&](std::size_t end) { return unsigned(random() % end); };
     for (int round = 0; round < 3000; ++round) {
@@ -418,9 +435,10 @@ TEST_F(ComputePipelines, ShareOnlyProgramsThatFitThem) {
         const std::set called{below(std::size(callees)), below(std::size(callees))};
         Functions own;
         const auto alone = makeOf(own, kernel, called);
-        last[kernel] = makeOf(shared, kernel, called);
-        ASSERT_TRUE(alone && last[kernel]) << failure();
-        ASSERT_EQ(factsOf(*last[kernel]), factsOf(*alone)) << round;
+        auto& pipeline = living[below(living.size())];
+        pipeline = makeOf(shared, kernel, called);
+        ASSERT_TRUE(alone && pipeline) << failure();
+        ASSERT_EQ(factsOf(*pipeline), factsOf(*alone)) << round;
     }
 }
 
@@ -494,6 +512,8 @@ TEST_F(DirectCalls, ArePlacedOnceForAllThatCallTheSame) {
     EXPECT_EQ(first->impl().linked.libraries, second->impl().linked.libraries);
     EXPECT_NE(first->impl().linked.libraries[0], other->impl().linked.libraries[0]);
     check(first->impl());
+    EXPECT_EQ(with(sort)->impl().linked.libraries, first->impl().linked.libraries);
+    EXPECT_EQ(with(otherSort)->impl().linked.libraries, other->impl().linked.libraries);
     // Tools want code that nobody else runs.
     const auto copy = first->impl().clone();
     check(*copy);
