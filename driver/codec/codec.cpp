@@ -1,6 +1,7 @@
 #include "driver/codec/codec.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "driver/codec/coders.h"
@@ -134,7 +135,7 @@ std::uint8_t* compressPart(const Codec& codec, const SubblockOrderInfo& order,
 
 const std::uint8_t* decompress(const Codec& codec, const SubblockOrderInfo& order,
                                std::span<const Macroblock> run, std::size_t stride,
-                               std::size_t payloadSize) {
+                               std::size_t payloadSize, std::uint32_t wanted = ~0u) {
     const SubblockSize size = SubblockSize::of(codec.samples);
     const std::size_t pixelBytes = codec.samples * codec.bytesPerSample;
     const std::size_t down = size.height * stride, across = size.width * pixelBytes;
@@ -151,6 +152,12 @@ const std::uint8_t* decompress(const Codec& codec, const SubblockOrderInfo& orde
             for (unsigned y = 0; y < size.height; ++y) {
                 __builtin_prefetch(pixels + y * stride + across - 1, 1);
             }
+        }
+    }
+    if (~wanted) {  // of a single macroblock
+        count = unsigned(std::bit_width(wanted));
+        for (unsigned k = 0; k < count; ++k) {
+            if (!(wanted >> k & 1)) subblocks[k].pixels = nullptr;
         }
     }
     return coderFor(codec.format)
@@ -202,6 +209,12 @@ void Codec::decompressMacroblocks(std::span<const Macroblock> run, std::size_t s
         decompress(*this, order, some, stride, order.count * budget);
         run = run.subspan(some.size());
     }
+}
+
+void Codec::decompressSubblocks(const Macroblock& macroblock, std::size_t stride,
+                                std::uint32_t wanted) const {
+    const SubblockOrderInfo& order = subblocksOf(*this);
+    decompress(*this, order, {&macroblock, 1}, stride, order.count * budget, wanted);
 }
 
 std::size_t Codec::payloadBytes(std::span<const std::uint8_t> headers) const {

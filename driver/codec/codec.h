@@ -53,6 +53,9 @@ struct Codec {
     void compressMacroblocks(std::span<const Macroblock> run, std::size_t stride, unsigned width,
                              unsigned height, Losses losses = {}) const;
     void decompressMacroblocks(std::span<const Macroblock> run, std::size_t stride) const;
+    /// Bit k of `wanted`: the k-th subblock is written. Others are left out.
+    void decompressSubblocks(const Macroblock& macroblock, std::size_t stride,
+                             std::uint32_t wanted) const;
 
     /// The payload bytes that headers claim; decoders read no more than these.
     std::size_t payloadBytes(std::span<const std::uint8_t> headers) const;

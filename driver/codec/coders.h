@@ -57,7 +57,7 @@ struct SubblockToEncode {
 };
 
 struct SubblockToDecode {
-    std::uint8_t* pixels;
+    std::uint8_t* pixels;  ///< null: nobody wants them
     std::uint8_t header;
     const std::uint8_t* payload;  ///< null: it follows the one before
 };

@@ -28,7 +28,7 @@ public:
             enter(*subblocks, areaSize, payload, end);
             const Payload next = payloadOf(traits, footprint, subblocks->header);
             if (next.form == Form::stored && next.bytes <= std::size_t(end - payload)) {
-                Samples<F>::copyTo(subblocks->pixels, order, payload);
+                if (subblocks->pixels) Samples<F>::copyTo(subblocks->pixels, order, payload);
                 payload += next.bytes;
                 ++subblocks;
                 --count;
@@ -72,16 +72,19 @@ private:
             _end[i] = end;
             payload += next.bytes;
             _codedCount += next.form == Form::coded;
+            _isWanted |= subblocks[i].pixels != nullptr;
             if (next.form == Form::damaged) break;
         }
         _payload[_count] = payload;
     }
 
     void write(const SampleOrder& order, const std::uint8_t* damaged) {
+        if (!_isWanted) return;
         if (_codedCount) writeCoded(order);
         if (_codedCount == _count) return;
         for (unsigned i = 0; i < _count; ++i) {
             std::uint8_t* const pixels = _subblocks[i].pixels;
+            if (!pixels) continue;
             const std::uint8_t* const payload = _payload[i];
             switch (_form[i]) {
                 case Form::stored:
@@ -185,10 +188,14 @@ private:
             position[i] = stream.position();
         }
         P::expect(_plan);
-        readResiduals(payload, position, Stream::template masksOf<false>(_plan));
+        const auto masks = Stream::template masksOf<false>(_plan);
+        _isWanted ? readResiduals<true>(payload, position, masks)
+                  : readResiduals<false>(payload, position, masks);
     }
 
-    /// A function of its own, for it needs all registers.
+    /// A function of its own, for it needs all registers. Even where nobody wants the samples, it
+    /// has to find out which streams are damaged.
+    template <bool wanted>
     __attribute__((noinline)) void readResiduals(const std::uint8_t* const* payload,
                                                  const unsigned* position,
                                                  const typename Stream::RegionMasks& masks) {
@@ -198,7 +205,8 @@ private:
             Stream::take(stream, Stream::lanes(_plan.offset, i),
                          Stream::fieldsOf(_plan.offsetMask, i));
             if (_plan.hasPlanes) readGradients(stream, i);
-            const unsigned bits = Stream::takeResiduals(stream, _samples, i, masks);
+            const unsigned bits = wanted ? Stream::takeResiduals(stream, _samples, i, masks)
+                                         : Stream::endOfResiduals(stream, i, masks);
             // A sound stream ends in the last unit of its payload.
             if (8 * _bytes[i] - bits >= 8 * traits.unit || !Stream::isZero(_plan.impossible, i)) {
                 _form[i] = Form::damaged;
@@ -225,6 +233,7 @@ private:
 
     const SubblockToDecode* _subblocks;
     unsigned _count = 0, _codedCount = 0;
+    bool _isWanted = false;  // some of its subblocks are
     Form _form[L::columns];
     unsigned _bytes[L::columns];
     const std::uint8_t* _payload[L::columns + 1];  // and where the next one begins

@@ -196,6 +196,13 @@ public:
         }
         return 8 * unsigned(from - stream.from()) + begin % 8;
     }
+    /// The same without taking them.
+    static unsigned endOfResiduals(const BitReader& stream, unsigned column,
+                                   const RegionMasks& masks) {
+        unsigned end = stream.position() - bitsOfPosition(fieldsOf(masks[0], column));
+        for (const auto& mask : masks) end += 8 * bitsOfPosition(fieldsOf(mask, column));
+        return end;
+    }
 
 private:
     static std::uint64_t word(const std::uint8_t* sample, unsigned i) {

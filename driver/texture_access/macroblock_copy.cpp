@@ -10,6 +10,7 @@ namespace Zarn {
 namespace {
 
 using HalvaneCompressionGen2::Codec;
+using HalvaneCompressionGen2::Losses;
 using HalvaneCompressionGen2::Macroblock;
 using HalvaneCompressionGen2::SubblockOrderInfo;
 using HalvaneCompressionGen2::SubblockSize;
@@ -80,7 +81,7 @@ void MacroblockCopier::read(const MacroblockPart& part) const {
     }
     Tile tile(*this);
     if (_codec.lossy) tile.take(part);  // subblocks over budget leave the tile as it is
-    decode(part, tile.bytes.data(), tile.pitch);
+    decode(part, tile.bytes.data(), tile.pitch, touchedBy(part));
     tile.give(part);
 }
 
@@ -108,11 +109,8 @@ void MacroblockCopier::encode(const MacroblockPart& part, std::uint8_t* pixels,
                               std::size_t pitch) const {
     const Macroblock one{pixels, part.newPayloads, part.newHeaders};
     // Pixels that stay as they were are not to become similar ones.
-    std::uint32_t written = 0;
-    for (unsigned i = 0; _codec.lossy && i < _order.count; ++i) {
-        if (meet(boxOf(i), part.covered)) written |= 1u << i;
-    }
-    _codec.compressMacroblocks({&one, 1}, pitch, part.width, part.height, {written, _type});
+    const Losses losses{_codec.lossy ? touchedBy(part) : 0, _type};
+    _codec.compressMacroblocks({&one, 1}, pitch, part.width, part.height, losses);
 }
 
 PixelBox MacroblockCopier::boxOf(unsigned subblock) const {
@@ -120,10 +118,18 @@ PixelBox MacroblockCopier::boxOf(unsigned subblock) const {
     return {column * _subblock.width, row * _subblock.height, _subblock.width, _subblock.height};
 }
 
-void MacroblockCopier::decode(const MacroblockPart& part, std::uint8_t* pixels,
-                              std::size_t pitch) const {
+std::uint32_t MacroblockCopier::touchedBy(const MacroblockPart& part) const {
+    std::uint32_t touched = 0;
+    for (unsigned i = 0; i < _order.count; ++i) {
+        if (meet(boxOf(i), part.covered)) touched |= 1u << i;
+    }
+    return touched;
+}
+
+void MacroblockCopier::decode(const MacroblockPart& part, std::uint8_t* pixels, std::size_t pitch,
+                              std::uint32_t subblocks) const {
     const Macroblock one{pixels, part.payloads, part.headers};
-    _codec.decompressMacroblocks({&one, 1}, pitch);
+    _codec.decompressSubblocks(one, pitch, subblocks);
 }
 
 /// A subblock that the region does not touch is not lost by a merge. When it is over budget, be it

@@ -64,7 +64,9 @@ private:
 
     void merge(const MacroblockPart& part) const;
     void encode(const MacroblockPart& part, std::uint8_t* pixels, std::size_t pitch) const;
-    void decode(const MacroblockPart& part, std::uint8_t* pixels, std::size_t pitch) const;
+    void decode(const MacroblockPart& part, std::uint8_t* pixels, std::size_t pitch,
+                std::uint32_t subblocks = ~0u) const;
+    std::uint32_t touchedBy(const MacroblockPart& part) const;
     PixelBox boxOf(unsigned subblock) const;
     void keepUntouched(const MacroblockPart& part, const Stored& before) const;
 

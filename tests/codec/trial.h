@@ -159,19 +159,40 @@ private:
         return wrong;
     }
 
+    /// Whether `pixels` have the wanted subblocks of `all`, and no others.
+    bool hasOnly(std::uint32_t wanted, const Block& pixels, const Block& all) const {
+        const Block expected(_pixelBytes);
+        const auto [width, height] = SubblockSize::of(_combination.samples);
+        const auto order = SubblockOrderInfo::of(_combination.order, _combination.samples);
+        const std::size_t across = width * _model.pixelBytes();
+        for (unsigned k = 0; k < order.count; ++k) {
+            const auto [column, row] = order.kSubblockPositions[k];
+            for (unsigned y = 0; (wanted >> k & 1) && y < height; ++y) {
+                const std::size_t at = (row * height + y) * _row + column * across;
+                std::copy_n(all + at, across, expected + at);
+            }
+        }
+        return pixels == expected;
+    }
+
     Block decodedByModel(const Stored& stored) const {
         Block pixels(_pixelBytes);
         _model.decompressMacroblock(pixels, stored.payload, stored.headers);
         return pixels;
     }
-    std::string decode(const std::vector<Stored>& stored) const {
+    std::string decode(const std::vector<Stored>& stored) {
+        const std::uint32_t wanted = std::uint32_t(1 + upTo((1ull << _model.subblocks()) - 2));
         std::vector<Block> expected;
         for (const Stored& each : stored) expected.push_back(decodedByModel(each));
         return onEveryInstructionSet([&] {
             std::vector<Block> pixels;
             while (pixels.size() < stored.size()) pixels.emplace_back(_pixelBytes);
             _codec.decompressMacroblocks(run(pixels, stored), _row);
-            return pixels == expected ? "" : "read otherwise than by the model";
+            if (pixels != expected) return "read otherwise than by the model";
+            const Block some(_pixelBytes);
+            const Macroblock first{some, stored[0].payload, stored[0].headers};
+            _codec.decompressSubblocks(first, _row, wanted);
+            return hasOnly(wanted, some, expected[0]) ? "" : "some subblocks are read otherwise";
         });
     }
 
