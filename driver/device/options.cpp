@@ -75,7 +75,7 @@ std::string compatibilityName(const Workarounds& workarounds) {
         workarounds.firstVendor ? "Orvane Compatibility Mode" : "Tessary Compatibility Mode";
     const char* asked = std::getenv(variable);
     if (!asked) return workarounds.compatibilityName ? builtIn : "";
-    const std::string name = asked;
+    std::string name = asked;
     setenv(variable, "", 1);
     if (!name.empty() && name.size() <= longest) return name;
     return workarounds.compatibilityName ? builtIn : "";

@@ -71,8 +71,7 @@ std::shared_ptr<Fenwo::Sampler> DeviceSamplers::allocateBindlessConstantSampler(
     const SamplerDescriptor& descriptor) {
     std::lock_guard lock(_lock);
     if (auto known = _bindlessSamplers.find(descriptor)) return known;
-    const auto sampler =
-        std::make_shared<Fenwo::Sampler>(_device, descriptor, _overrideState, 0, true);
+    auto sampler = std::make_shared<Fenwo::Sampler>(_device, descriptor, _overrideState, 0, true);
     if (!sampler->isUsable()) return nullptr;
     _bindlessSamplers.add(descriptor, sampler);
     return sampler;

@@ -101,7 +101,7 @@ void KernelRecord::skip() {
 
 void KernelRecord::drop(const char* reason) {
     skip();
-    logText((std::string("Zarn: Dropped a command: ") + reason + '\n').c_str());
+    logText(std::string("Zarn: Dropped a command: ") + reason + '\n');
     _context.commandBuffer.fail(reason);
 }
 

@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 constexpr auto driverBundle = "ZarnTellan.bundle";
 
 Ref<Bundle> bundleAt(const fs::path& folder) {
-    const auto bundle = make<Bundle>();
+    auto bundle = make<Bundle>();
     bundle->identifier = folder.stem();
     bundle->path = folder;
     bundle->resourcePath = folder / "resources";
