@@ -9,7 +9,6 @@
 
 #include "driver/blit/blit_commands.h"
 #include "driver/blit/dependent_blits.h"
-#include "driver/common/bits.h"
 #include "driver/compute/argument_tables.h"
 #include "driver/resources/textures/texture.h"
 #include "driver/submission/encoder_trace.h"

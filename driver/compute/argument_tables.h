@@ -8,8 +8,8 @@
 #include <cstdint>
 
 #include "driver/hardware/blit_program_words.h"
+#include "driver/hardware/dispatch_sizes.h"
 #include "driver/hardware/driver_slots.h"
-#include "driver/programs/fast_divide.h"
 #include "driver/programs/user_argument_table.h"
 #include "platform/tellan/tlq_types.h"
 

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "driver/hardware/dispatch_sizes.h"
+
 namespace Zarn {
 
 HeapBuffer makeDivisionTable(Heap& heap) {

@@ -1,7 +1,6 @@
 /// A table by which programs divide by small numbers.
 #pragma once
 
-#include "driver/hardware/dispatch_sizes.h"
 #include "driver/resources/heap.h"
 
 namespace Zarn {

@@ -5,7 +5,6 @@
 
 #include <cstdint>
 
-#include "driver/hardware/draw_buffer_state.h"
 #include "driver/hardware/image_state_words.h"
 #include "driver/hardware/kernel_records.h"
 #include "driver/hardware/pixel_back_end_words.h"

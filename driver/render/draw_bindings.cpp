@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "driver/compiler/render_pipeline.h"
+#include "driver/device/device.h"
 #include "driver/hardware/pass_constants.h"
 #include "driver/programs/argument_table_next.h"
 #include "driver/render/draws.h"

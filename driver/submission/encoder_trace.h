@@ -4,8 +4,6 @@
 #include <cstdint>
 
 #include "driver/common/trace_event.h"
-#include "driver/device/device.h"
-#include "driver/device/fenwor_device.h"
 #include "driver/submission/context_common.h"
 #include "platform/gantrel/command_buffer.h"
 
