@@ -133,7 +133,7 @@ public:
     /// wait for by themselves.
     void order();
     /// Memory for what cannot be copied at once: the same each time, until somebody needs more of
-    /// it. Empty when the GPU has no more.
+    /// it. Empty only when more than the usual is wanted, and the GPU has none.
     static constexpr std::uint32_t bounceBytes = 32768;
     BlitMemory bounceBuffer(std::uint64_t bytes = bounceBytes);
 

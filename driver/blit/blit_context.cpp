@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "driver/blit/dependent_blits.h"
@@ -294,11 +295,11 @@ void BlitContext::copySingleElement(const BlitTexturePlace& destination,
 /// Pieces have whole macroblocks, and rows that the GPU reads as a texture.
 void BlitContext::addDetour(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                             const TLQSize& size) {
-    constexpr std::uint64_t mostBytes = 4 << 20, mostColumns = 1024, macroblock = 32,
-                            rowAlignment = 16;
-    const auto columns = std::min(size.width, mostColumns);
+    constexpr std::uint64_t bytesForAColumn = 1024, rowAlignment = 16;
+    const auto columns = std::min(size.width, _mostDetourBytes / bytesForAColumn);
     const auto rowBytes = roundUp(columns * source.texelBytes(), rowAlignment);
-    const auto rows = std::min(size.height, mostBytes / rowBytes / macroblock * macroblock);
+    const std::uint64_t macroblock = 32 / source.impl().params.sampleCount;
+    const auto rows = std::min(size.height, _mostDetourBytes / rowBytes / macroblock * macroblock);
     for (std::uint64_t z = 0; z < size.depth; ++z) {
         for (std::uint64_t y = 0; y < size.height; y += rows) {
             for (std::uint64_t x = 0; x < size.width; x += columns) {
@@ -306,7 +307,7 @@ void BlitContext::addDetour(const BlitTexturePlace& destination, const BlitTextu
                     place.origin = {place.origin.x + x, place.origin.y + y, place.origin.z + z};
                     return place;
                 };
-                if (_detourBytes + rows * rowBytes > mostBytes) finishDetours();
+                if (_detourBytes + rows * rowBytes > _mostDetourBytes) finishDetours();
                 _detours.push_back(
                     {at(destination),
                      at(source),
@@ -319,20 +320,26 @@ void BlitContext::addDetour(const BlitTexturePlace& destination, const BlitTextu
     }
 }
 
-/// All pieces leave before the first arrives, so that they wait for each other just once.
+/// All pieces leave before the first arrives, so that they wait for each other just once. Without
+/// memory for so many, they go on as smaller ones.
 void BlitContext::finishDetours() {
     if (_detours.empty()) return;
     const auto memory = _commands.bounceBuffer(_detourBytes);
-    if (memory.resource) {
-        for (const auto& [destination, source, size, offset, rowBytes] : _detours) {
-            copyTextureToBuffer({memory + offset, rowBytes}, source, size);
-        }
-        for (const auto& [destination, source, size, offset, rowBytes] : _detours) {
-            copyBufferToTexture(destination, size, {memory + offset, rowBytes});
-        }
-    }
-    _detours.clear();
+    const auto detours = std::exchange(_detours, {});
     _detourBytes = 0;
+    if (!memory.resource) {
+        _mostDetourBytes = BlitCommands::bounceBytes;
+        for (const auto& detour : detours) {
+            addDetour(detour.destination, detour.source, detour.size);
+        }
+        return finishDetours();
+    }
+    for (const auto& [destination, source, size, offset, rowBytes] : detours) {
+        copyTextureToBuffer({memory + offset, rowBytes}, source, size);
+    }
+    for (const auto& [destination, source, size, offset, rowBytes] : detours) {
+        copyBufferToTexture(destination, size, {memory + offset, rowBytes});
+    }
 }
 
 namespace {

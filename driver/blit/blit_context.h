@@ -92,7 +92,7 @@ private:
         std::uint64_t offset, rowBytes;  ///< in that memory
     };
     std::vector<Detour> _detours;
-    std::uint64_t _detourBytes = 0;
+    std::uint64_t _detourBytes = 0, _mostDetourBytes = 4 << 20;
 };
 
 }  // namespace Zarn

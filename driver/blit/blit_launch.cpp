@@ -86,7 +86,6 @@ BlitMemory makeBounceBuffer(ContextCommon& common, std::uint64_t bytes) {
     const auto buffer = platform::make<ZarnBuffer>();
     if (!buffer->initInternalBufferWithDevice(&common.device.runtimeDevice, bytes,
                                               TLQResourceOptionsStorageModePrivate)) {
-        common.commandBuffer.owner->fail("copyFromTexture", "There is no memory for the copy");
         return {};
     }
     common.storage.apiResources.add(buffer.get());  // until the GPU is done

@@ -34,7 +34,7 @@ constexpr std::uint32_t mostElementBytes = 16;
 /// A launch counts threads, and programs offsets, with 32 bits.
 constexpr std::uint64_t mostBytesOfLaunch = std::uint64_t(1) << 31;
 
-/// In the open record. Pools only have small ones. None is an error of the command buffer.
+/// In the open record. Pools only have small ones; there may be no memory for others.
 BlitMemory makeBounceBuffer(ContextCommon& common, std::uint64_t bytes);
 /// Lets the open record read counter samples.
 void useSampleBuffer(ContextCommon& common, GantrelTellanResource& samples);

@@ -24,6 +24,7 @@
 #include "platform/tellan/tlq_compiler.h"
 #include "tests/blit/blit_encoders.h"
 #include "tests/support/small_lists.h"
+#include "tests/support/taken_memory.h"
 
 namespace Zarn {
 namespace {
@@ -1103,6 +1104,31 @@ TEST_F(BlitEncoders, CopyBetweenFormatsInFewPieces) {
         EXPECT_EQ(countOf("launch", *buffer), launches);
         EXPECT_EQ(countOf("Synchronise", *buffer), barriers);
     }
+}
+
+/// Without memory for all texels, few of them go through it at a time.
+TEST_P(Blits, FormatsChangeInLittleMemory) {
+    constexpr std::uint64_t width = 1000, height = 1100, row = 4 * width;
+    const auto texture = [&](std::uint64_t format) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->pixelFormat = format;
+        descriptor->width = width;
+        descriptor->height = height;
+        return device->newTextureWithDescriptor(descriptor.get());
+    };
+    const auto source = texture(TLQPixelFormatRGBA8), destination = texture(TLQPixelFormatR32F);
+    const auto texels = contentOf(counting(height * row));
+    const TLQRegion all{{}, {width, height, 1}};
+    source->replaceRegion(all, 0, 0, texels.data(), row, 0);
+    run([&](auto& encoder) {
+        const TakenMemory most(1 << 20);
+        const TLQReportCollector lacks;
+        encoder.copyFromTexture(source.get(), destination.get());
+        EXPECT_FALSE(lacks.reports().empty());
+    });
+    Bytes found(texels.size());
+    destination->getBytes(found.data(), row, 0, all, 0, 0);
+    EXPECT_EQ(found, texels);
 }
 
 /// Inside a texture, all but the first, which nobody reads. Into an equal one, those that are

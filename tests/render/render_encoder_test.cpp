@@ -7,13 +7,13 @@
 
 #include "driver/compiler/render_pipeline.h"
 #include "driver/render/render_encoder_next.h"
-#include "platform/gpu/arena.h"
 #include "platform/gpu/read.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
 #include "tests/compiler/pipeline_test.h"
 #include "tests/support/commit_and_wait.h"
 #include "tests/support/small_lists.h"
+#include "tests/support/taken_memory.h"
 
 namespace Zarn {
 namespace {
@@ -246,15 +246,10 @@ TEST_F(RenderEncoders, KeepMemoryThatTheySpillTo) {
 TEST_F(RenderEncoders, FailWithoutMemoryToSpillTo) {
     encoder()->endEncoding();  // has all other memory that a pass needs
     const auto spilling = spillingPass(5);
-    auto& memory = platform::gpu::arena();
-    std::vector<platform::gpu::Allocation> taken;
-    for (std::uint64_t size = 1ull << 42; size >= 1 << 19; size /= 2) {
-        while (const auto more = memory.allocate(size, platform::gpu::Zone::general)) {
-            taken.push_back(more);
-        }
+    {
+        const TakenMemory most(1 << 19);
+        buffer->renderCommandEncoderWithDescriptor(spilling.get())->endEncoding();
     }
-    buffer->renderCommandEncoderWithDescriptor(spilling.get())->endEncoding();
-    for (const auto& allocation : taken) memory.free(allocation);
     buffer->commit();
     buffer->waitUntilCompleted();
     EXPECT_TRUE(buffer->error());

@@ -11,11 +11,11 @@
 
 #include "host/programs/texture_programs.h"
 #include "platform/gantrel/command_storage.h"
-#include "platform/gpu/arena.h"
 #include "platform/runtime/settings.h"
 #include "tests/sequences/encoder_calls.h"
 #include "tests/sequences/object_calls.h"
 #include "tests/support/setting.h"
+#include "tests/support/taken_memory.h"
 
 /// Several threads have the GPU write to the same textures and samples here, or change tables of
 /// functions or arguments that others encode with. That is their own fault.
@@ -186,26 +186,6 @@ void playRound(std::uint32_t round, AnyArguments& a) {
     }
 }
 
-/// All that is left of it.
-class AllMemory {
-public:
-    AllMemory() {
-        for (const auto zone : {platform::gpu::Zone::low, platform::gpu::Zone::general}) {
-            for (auto size = 1ull << 35; size >= platform::pageSize; size /= 2) {
-                while (const auto memory = platform::gpu::arena().allocate(size, zone)) {
-                    _memory.push_back(memory);
-                }
-            }
-        }
-    }
-    ~AllMemory() {
-        for (const auto& memory : _memory) platform::gpu::arena().free(memory);
-    }
-
-private:
-    std::vector<platform::gpu::Allocation> _memory;
-};
-
 TEST_F(IllegalCalls, WithoutMemoryLoseOnlyTheirCommandBuffer) {
     Objects objects;
     const auto encode = [&] {
@@ -229,7 +209,7 @@ TEST_F(IllegalCalls, WithoutMemoryLoseOnlyTheirCommandBuffer) {
     const auto late = newDevice();
     EXPECT_TRUE(copy());
     {
-        const AllMemory none;
+        const TakenMemory all;
         auto first = encode(), second = encode();
         EXPECT_TRUE(run(*first));  // in the memory of the one before
         EXPECT_FALSE(run(*second));
@@ -240,7 +220,7 @@ TEST_F(IllegalCalls, WithoutMemoryLoseOnlyTheirCommandBuffer) {
     play(true);  // so that all programs are there
     objects.device->_purgeDevice();
     {
-        const AllMemory none;
+        const TakenMemory all;
         EXPECT_FALSE(copy());
         EXPECT_FALSE(late->newCommandQueue());
         play(false);
