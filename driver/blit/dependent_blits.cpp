@@ -28,18 +28,24 @@ GPUVirtualAddressRange metadataRange(const Texture& texture, const TexturePlace&
 }
 
 namespace BlitUtil {
+namespace {
+
+// More would take longer to compare than to wait for.
+constexpr std::size_t mostRanges = 96, mostParts = 64;
+
+}  // namespace
 
 void ResourceOverlappingTracker::clear() {
     _reads.clear();
     _writes.clear();
-    _partCount = 0;
+    _parts.clear();
 }
 
 /// Whether the image was written before, but just in other places.
 bool ResourceOverlappingTracker::isBesideOthers(const WrittenPart& part) const {
-    if (!part.texture || _partCount == _parts.size()) return false;
+    if (!part.texture || _parts.size() == mostParts) return false;
     bool isKnown = false;
-    for (const auto& other : std::span(_parts).first(_partCount)) {
+    for (const auto& other : _parts) {
         if (other.image != part.image) continue;
         const bool meets =
             other.texture != part.texture || (part.left < other.right && other.left < part.right &&
@@ -50,31 +56,21 @@ bool ResourceOverlappingTracker::isBesideOthers(const WrittenPart& part) const {
     return isKnown;
 }
 
-/// False when the blit cannot run beside those before it. What it reads it may overwrite itself.
-bool ResourceOverlappingTracker::add(const Access& access, bool isBeside) {
-    constexpr std::size_t most = 96;  // of ranges that are worth comparing
-    if ((!isBeside && _writes.overlaps(access.write)) || _reads.overlaps(access.write) ||
-        _writes.overlaps(access.read)) {
-        return false;
-    }
-    _writes.add(access.write);
-    _reads.add(access.read);
-    return _writes.size() <= most && _reads.size() <= most;
-}
-
+/// What a blit reads it may overwrite itself.
 bool ResourceOverlappingTracker::checkDependentBlits(std::span<const Access> blit,
                                                      const WrittenPart& part) {
-    const bool isBeside = isBesideOthers(part);
-    const bool waits =
-        !std::ranges::all_of(blit, [&](const Access& access) { return add(access, isBeside); });
-    if (waits) {
-        clear();
-        for (const auto& access : blit) {
-            _reads.add(access.read);
-            _writes.add(access.write);
-        }
+    const auto meetsOthers = [&](const Access& access) {
+        return _reads.overlaps(access.write) || _writes.overlaps(access.read) ||
+               (_writes.overlaps(access.write) && !isBesideOthers(part));
+    };
+    const bool waits = _reads.size() >= mostRanges || _writes.size() >= mostRanges ||
+                       std::ranges::any_of(blit, meetsOthers);
+    if (waits) clear();
+    for (const auto& [read, write] : blit) {
+        _reads.add(read);
+        _writes.add(write);
     }
-    if (part.texture && _partCount != _parts.size()) _parts[_partCount++] = part;
+    if (part.texture && _parts.size() < mostParts) _parts.push_back(part);
     return waits;
 }
 

@@ -2,9 +2,9 @@
 /// of GPU addresses tell when one is needed.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "driver/common/address_set.h"
 
@@ -44,12 +44,10 @@ public:
     void clear();
 
 private:
-    bool add(const Access& access, bool isBeside);
     bool isBesideOthers(const WrittenPart& part) const;
 
     AddressSet _reads, _writes;
-    std::array<WrittenPart, 64> _parts;
-    std::size_t _partCount = 0;
+    std::vector<WrittenPart> _parts;
 };
 
 }  // namespace BlitUtil
