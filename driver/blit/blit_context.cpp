@@ -298,8 +298,8 @@ void BlitContext::addDetour(const BlitTexturePlace& destination, const BlitTextu
     constexpr std::uint64_t bytesForAColumn = 1024, rowAlignment = 16;
     const auto columns = std::min(size.width, _mostDetourBytes / bytesForAColumn);
     const auto rowBytes = roundUp(columns * source.texelBytes(), rowAlignment);
-    const std::uint64_t macroblock = 32 / source.impl().params.sampleCount;
-    const auto rows = std::min(size.height, _mostDetourBytes / rowBytes / macroblock * macroblock);
+    const std::uint64_t blockRows = 32 / source.impl().params.sampleCount;
+    const auto rows = std::min(size.height, _mostDetourBytes / rowBytes / blockRows * blockRows);
     for (std::uint64_t z = 0; z < size.depth; ++z) {
         for (std::uint64_t y = 0; y < size.height; y += rows) {
             for (std::uint64_t x = 0; x < size.width; x += columns) {
