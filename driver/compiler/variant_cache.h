@@ -12,7 +12,6 @@
 #include <utility>
 #include <vector>
 
-#include "driver/compiler/compile_program.h"
 #include "platform/runtime/mutex.h"
 #include "platform/runtime/value.h"
 #include "platform/runtime/work_queue.h"
@@ -27,7 +26,7 @@ template <class Variant>
 struct CompileOutcome {
     std::shared_ptr<const Variant> variant = {};
     std::uint64_t status = TLQCompilerErrorNoError;
-    std::string message = {};  ///< see `refusalText`
+    std::string message = {};  ///< none for a damaged answer
     /// A store of programs has failed, and no compiler: also those who waited have to ask it.
     bool mayTryAgain = false;
     Ref<platform::Object> archiverId = {};       ///< for the compile of the next stage
@@ -36,7 +35,6 @@ struct CompileOutcome {
     std::shared_ptr<const MeshProgramVariant> emulation = {};
 
     explicit operator bool() const { return variant || emulation; }
-    /// There was an answer, but it was no good.
     bool isDamaged() const { return !*this && message.empty(); }
     /// Nothing was found out about the program: whoever asks later may have more luck.
     bool isOpen() const {
