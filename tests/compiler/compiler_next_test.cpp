@@ -12,6 +12,7 @@
 #include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
 #include "platform/tellan/tlq_compiler.h"
+#include "tests/compiler/damaged_reply.h"
 #include "tests/device/new_device.h"
 #include "tests/support/commit_and_wait.h"
 
@@ -317,11 +318,7 @@ TEST_F(CompilersNext, FindInArchivesWhatOthersCompiled) {
         ASSERT_TRUE(harvester->newRenderPipelineStateWithDescriptor(other, nullptr, &error));
     }
     {
-        const CompilerHook damages([](const CompileRequest&) {
-            TLQBinaryRequestReply reply;
-            reply.image = platform::Data::copy("damaged", 7);
-            return reply;
-        });
+        const CompilerHook damages([](const CompileRequest&) { return damagedReply(); });
         EXPECT_FALSE(harvester->newComputePipelineStateWithDescriptor(describe(named("blur")).get(),
                                                                       nullptr, &error));
         EXPECT_EQ(failure(), "3: Internal error during function compilation");

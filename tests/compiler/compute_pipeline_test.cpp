@@ -16,6 +16,7 @@
 #include "driver/programs/compute_variant.h"
 #include "platform/gpu/arena.h"
 #include "platform/tellan/described_image.h"
+#include "tests/compiler/damaged_reply.h"
 #include "tests/compiler/pipeline_test.h"
 
 using platform::CompileRequest;
@@ -207,11 +208,7 @@ TEST_F(ComputePipelines, SayWhyThereIsNone) {
         EXPECT_FALSE(make(descriptor));
         EXPECT_EQ(failure(), std::to_string(code) + ": no such type");
     }
-    const CompilerHook hook([](const CompileRequest&) -> Reply {
-        TLQBinaryRequestReply reply;
-        reply.image = platform::Data::copy("damaged", 7);
-        return reply;
-    });
+    const CompilerHook hook([](const CompileRequest&) { return damagedReply(); });
     EXPECT_FALSE(make(describe({.name = "damaged"})));
     EXPECT_EQ(failure(), "3: Internal error during function compilation");
 }
@@ -237,11 +234,9 @@ TEST_F(ComputePipelines, RememberFailuresOfTheCompilerOnly) {
     EXPECT_TRUE(make(later)) << failure();
 
     // A crash or a timeout of the service says nothing of the function, nor does a damaged answer.
-    TLQBinaryRequestReply damaged;
-    damaged.image = platform::Data::copy("damaged", 7);
     for (const auto& reply : {platform::compilerFailure(TLQCompilerErrorFatal, "try again"),
                               platform::compilerFailure(TLQCompilerErrorTimeout, "try again"),
-                              damaged, TLQBinaryRequestReply()}) {
+                              damagedReply(), TLQBinaryRequestReply()}) {
         const auto unlucky = describe({.name = "blur"});
         {
             const CompilerHook breaksDown([&](const CompileRequest&) -> Reply { return reply; });
@@ -253,7 +248,7 @@ TEST_F(ComputePipelines, RememberFailuresOfTheCompilerOnly) {
 
 // ---- Linking
 
-TEST_F(ComputePipelines, LinkACopyOfTheirOwn) {
+TEST_F(ComputePipelines, LinkACopyOfTheProgram) {
     const auto descriptor = describe({.name = "blur", .spillBytes = 100});
     const auto alone = make(descriptor);
     const auto weigh = binaryFunction({.name = "weigh", .registers = 90, .spillBytes = 40});

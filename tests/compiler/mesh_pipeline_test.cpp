@@ -8,6 +8,7 @@
 #include "driver/device/device.h"
 #include "platform/gantrel/compiler.h"
 #include "platform/runtime/log.h"
+#include "tests/compiler/damaged_reply.h"
 #include "tests/compiler/pipeline_test.h"
 
 using platform::CompileRequest;
@@ -411,11 +412,7 @@ TEST_F(MeshPipelines, MendDamagedArchives) {
         return archive->addMeshRenderPipelineFunctionsWithDescriptor(describe().get(), 0, &error);
     };
     {
-        const CompilerHook damages([](const CompileRequest&) -> Reply {
-            TLQBinaryRequestReply reply;
-            reply.image = platform::Data::copy("damaged", 7);
-            return reply;
-        });
+        const CompilerHook damages([](const CompileRequest&) { return damagedReply(); });
         EXPECT_FALSE(add());
     }
     EXPECT_TRUE(add()) << failure();

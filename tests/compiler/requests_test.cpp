@@ -22,6 +22,7 @@
 #include "driver/programs/compute_variant.h"
 #include "platform/gantrel/compiler.h"
 #include "platform/tellan/described_image.h"
+#include "tests/compiler/damaged_reply.h"
 #include "tests/compiler/pipeline_test.h"
 
 using platform::CompileRequest;
@@ -385,15 +386,13 @@ TEST(PipelineRequestsThreads, AreAnsweredAndKeepNothing) {
     const CompilerHook fails(
         [&](const CompileRequest& request) -> std::optional<TLQBinaryRequestReply> {
             if (request.name.empty()) return std::nullopt;  // there is no driver without its own
-            TLQBinaryRequestReply reply;
             switch (asked++ % 8) {
                 case 0:
                     return platform::compilerFailure(TLQCompilerErrorTimeout, "too slow");
                 case 1:
-                    reply.image = platform::Data::copy("damaged", 7);
-                    return reply;
+                    return damagedReply();
                 case 2:
-                    return reply;
+                    return TLQBinaryRequestReply();
                 default:
                     return std::nullopt;
             }
@@ -649,9 +648,7 @@ TEST(Archives, SpoilNoFunctionWhenTheyAreDamaged) {
             const CompilerHook damages(
                 [&](const CompileRequest& request) -> std::optional<TLQBinaryRequestReply> {
                     if (request.name != name) return std::nullopt;
-                    TLQBinaryRequestReply reply;
-                    reply.image = platform::Data::copy("damaged", 7);
-                    return reply;
+                    return damagedReply();
                 });
             EXPECT_LT(kinds.addPipelinesTo(*archive), 5) << name;
         }
@@ -995,11 +992,7 @@ TEST(FunctionsByThemselves, WorkOnEveryDevice) {
 /// As for whole libraries, the compiler's answer was no good.
 TEST(FunctionsByThemselves, SayWhyThereIsNone) {
     const auto device = newDevice();
-    const CompilerHook damages([](const CompileRequest&) {
-        TLQBinaryRequestReply reply;
-        reply.image = platform::Data::copy("damaged", 7);
-        return reply;
-    });
+    const CompilerHook damages([](const CompileRequest&) { return damagedReply(); });
     const auto library = TLQLibrary::describe(device, {{.name = "weigh", .type = 5}});
     Ref<TLQError> ofFunction, ofLibrary;
     device->compileVisibleFunction(library->newFunctionWithName("weigh").get(), nullptr,
@@ -1026,11 +1019,7 @@ TEST(FunctionsByThemselves, MendDamagedArchivesThatTheyAreAddedTo) {
         return !error;
     };
     {
-        const CompilerHook damages([](const CompileRequest&) {
-            TLQBinaryRequestReply reply;
-            reply.image = platform::Data::copy("damaged", 7);
-            return reply;
-        });
+        const CompilerHook damages([](const CompileRequest&) { return damagedReply(); });
         compile(archive.get());
     }
     wishes->binaryArchives = {archive};
