@@ -71,8 +71,8 @@ public:
     void round(const Columns& limit, V* row) const {
         // At first, every region may be expected in a way of its own, but not like the mean: the
         // first number would become just that, with any bits.
-        Regions distance = _distance[likeNeighbor], way, width;
-        way.fill(V{} + Lane(likeNeighbor));
+        Regions distance = _distance[likeNeighbour], way, width;
+        way.fill(V{} + Lane(likeNeighbour));
         for (const Way other : {likeEnd, likeReference}) {
             for (unsigned r = 0; r < kRegions; ++r) {
                 way[r] = _distance[other][r] < distance[r] ? V{} + Lane(other) : way[r];
@@ -166,7 +166,7 @@ private:
     enum Way {
         likeMean,
         likeEnd,        ///< black or white: behind the highest number comes 0, so they are close
-        likeNeighbor,   ///< in the tree; without one, like the first sample
+        likeNeighbour,  ///< in the tree; without one, like the first sample
         likeReference,  ///< as far from that channel as the others
         kWays
     };
@@ -186,8 +186,8 @@ private:
             };
             _distance[likeMean][r] = farthest(likeMean);
             if (kHasEnds && !_isFloating) _distance[likeEnd][r] = farthest(likeEnd);
-            _distance[likeNeighbor][r] = farthest(likeNeighbor);
-            if constexpr (traits.tree) _distance[likeNeighbor][r] |= ~_part.firstRegion;
+            _distance[likeNeighbour][r] = farthest(likeNeighbour);
+            if constexpr (traits.tree) _distance[likeNeighbour][r] |= ~_part.firstRegion;
             if constexpr (traits.cross != 0) {
                 _distance[likeReference][r] = ~kCrosses | farthest(likeReference);
             }
@@ -196,14 +196,14 @@ private:
     /// What a number is expected to be before any is rounded.
     V expectedBy(Way way, unsigned m) const {
         if (way == likeEnd) return endOf(_wanted[m]);
-        if (way == likeNeighbor) return _wanted[parentOf(m)];
+        if (way == likeNeighbour) return _wanted[parentOf(m)];
         if (way == likeMean) return _mean;
         const V usual = reference(_mean);
         return minus(plus(reference(_wanted[m]), minus(_mean, usual)), minus(usual, _mean));
     }
     /// The same with a way for each channel, but not `likeMean`.
     V expectedBy(V way, unsigned m) const {
-        V expected = expectedBy(likeNeighbor, m);
+        V expected = expectedBy(likeNeighbour, m);
         if (kHasEnds) expected = way == Lane(likeEnd) ? expectedBy(likeEnd, m) : expected;
         if (traits.cross == 0) return expected;
         return way == Lane(likeReference) ? expectedBy(likeReference, m) : expected;
@@ -504,12 +504,13 @@ private:
         if constexpr (traits.tree) {
             V target[kPositions];
             meetHalfWay(reach, target);
-            consider(_part.firstRegion,
-                     attempt(likeNeighbor, target, kRoot, reach, [&](unsigned m, const V* rounded) {
-                         return m == kRoot ? target[m] : rounded[parentOf(m)];
-                     }));
+            consider(
+                _part.firstRegion,
+                attempt(likeNeighbour, target, kRoot, reach, [&](unsigned m, const V* rounded) {
+                    return m == kRoot ? target[m] : rounded[parentOf(m)];
+                }));
         } else {
-            consider(~V{}, attempt(likeNeighbor, _wanted, 0, reach,
+            consider(~V{}, attempt(likeNeighbour, _wanted, 0, reach,
                                    [&](unsigned, const V*) { return _wanted[0]; }));
         }
         if constexpr (traits.cross != 0) {
@@ -529,8 +530,8 @@ private:
         return best;
     }
 
-    /// Where a number is out of reach for its neighbor, each of them comes towards the other. The
-    /// root has many neighbors.
+    /// Where a number is out of reach for its neighbour, each of them comes towards the other. The
+    /// root has many neighbours.
     void meetHalfWay(const Reach& reach, V* target) const {
         std::copy_n(_wanted, kPositions, target);
         for (unsigned i = kPositions; --i;) {

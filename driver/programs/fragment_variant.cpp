@@ -118,7 +118,7 @@ constexpr auto fragmentValues(std::uint16_t samples) {
     });
 }
 
-/// Of the pass, and of its color targets.
+/// Of the pass, and of its colour targets.
 std::array<std::uint32_t, 2> readSampleCounts(const _CorvicDrawBufferState& drawBuffers) {
     using Common = DrawBuffersInCommon;
     return {1u << drawBuffers.common.get<Common::SampleCountLog2>(),
