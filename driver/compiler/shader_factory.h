@@ -1,5 +1,5 @@
-/// Makes what applications run: compute pipelines, the functions and libraries that are linked to
-/// them, and archives of compiled programs. A device has one; any thread may ask it.
+/// Makes what applications run: pipelines, the functions and libraries that are linked to them, and
+/// archives of compiled programs. A device has one; any thread may ask it.
 #pragma once
 
 #include <array>

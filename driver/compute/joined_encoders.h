@@ -21,7 +21,7 @@ public:
         last = use;
         _current[identifier] |= usage;
     }
-    /// The encoder before has ended; `barrier` stands between it and the next; none if it has to.
+    /// The encoder before has ended; `barrier` stands between it and the next. None: it must stay.
     void merge(Synchronise* barrier) {
         if (_earlier.empty()) _earlier.swap(_current);
         for (const auto& [resource, usage] : _current) _earlier[resource] |= usage;

@@ -20,7 +20,7 @@ enum eZarnDataBufferPools : std::uint32_t {
     poolArguments = 10,  ///< of the vertex side and of compute; also their context-switch areas
     poolFragmentArguments = 11,
     poolVisibilityClears = 12,
-    pool13 = 13,
+    pool13 = 13,  ///< pools without a name: nobody takes memory from them
     poolFastRenderStream = 14,
     pool15 = 15,
     pool16 = 16,
