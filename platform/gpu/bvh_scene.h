@@ -36,10 +36,9 @@ protected:
 /// The memory behind an address, none of it when that is 0.
 class SceneMemory {
 public:
-    SceneMemory(const Launch& launch, std::uint64_t address) {
-        if (address != 0)
-            _memory = std::make_shared<Memory>(launch.at<const std::uint8_t>(address));
-        if (address == 0) _launch = &launch;
+    SceneMemory(const Launch& launch, std::uint64_t address) : _launch(&launch) {
+        if (address == 0) return;
+        _memory = std::make_shared<Memory>(launch.at<const std::uint8_t>(address));
     }
     /// Ends the launch when they are not all there.
     const std::uint8_t* bytes(std::uint64_t offset, std::uint64_t size) const {
@@ -58,7 +57,7 @@ public:
 private:
     using Memory = LaunchMemory<const std::uint8_t>;
     std::shared_ptr<const Memory> _memory;
-    const Launch* _launch = nullptr;
+    const Launch* _launch;
 };
 
 struct PrimitiveInputs {
