@@ -118,8 +118,11 @@ void BlitCommands::blit(const Blit& wanted) {
     use(blit.destination ? BlitMemory{blit.destination.resource} : blit.rows.start,
         resourceUsageReadWrite);
     // Nobody knows which pages of sparse textures are the same: blits that write to them wait for
-    // all others, and all later ones for them.
-    if (blit.destination && blit.destination->isSparse()) {
+    // all others, and all later ones for them. So do those that read pages which the application
+    // has given, as anything else may lie there, too.
+    const bool readsGivenPages = ordersBuffers() && blit.source && blit.source->isSparse() &&
+                                 blit.source->sparsePageQueueAddress == 0;
+    if (readsGivenPages || (blit.destination && blit.destination->isSparse())) {
         waitForAll();
         launch(blit);
         barrier();

@@ -743,6 +743,30 @@ TEST_F(SparseEncoders, MoveCompressedPagesWithTheirHeaders) {
     }
 }
 
+/// What an application gives as pages, others can have too.
+TEST_F(SparseEncoders, ReadGivenPagesInOrder) {
+    constexpr std::uint64_t copies = 8;
+    const auto given = newHeap(1, TLQHeapTypePlacement);
+    const auto texture = newTexture({side, side});
+    const auto page = given->newBufferWithLength(pageBytes, 0, 0);
+    const auto found = device->newBufferWithLength(copies * pageBytes, 0);
+    runMappings([&](auto& encoder) {
+        encoder.updateTextureMapping(texture.get(), TLQSparseMappingModeMap, {{}, {1, 1, 1}}, 0, 0,
+                                     given.get(), 0);
+    });
+    runBlits([&](auto& encoder) {
+        for (std::uint64_t i = 0; i < copies; ++i) {
+            encoder.fillBuffer(page.get(), {0, pageBytes}, std::uint8_t(i + 1));
+            encoder.copyFromTexture(texture.get(), 0, 0, {}, {side, side, 1}, found.get(),
+                                    i * pageBytes, 4 * side, 0);
+        }
+    });
+    const auto* const bytes = static_cast<const std::uint8_t*>(found->contents());
+    for (std::uint64_t i = 0; i < copies * pageBytes; ++i) {
+        ASSERT_EQ(bytes[i], i / pageBytes + 1) << i;
+    }
+}
+
 TEST_F(SparseEncoders, CountHowOftenPagesAreUsed) {
     const auto texture = newTexture({4 * side, 4 * side}, heap.get());
     auto* const table = reinterpret_cast<std::uint32_t*>(known(texture).impl()->cpuAddress());
