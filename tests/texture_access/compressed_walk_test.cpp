@@ -493,6 +493,15 @@ TEST(CompressedRegionThreads, WritersOfNeighbouringRegionsKeepEachOthersPixels) 
                                 &image[((region.y + row) * 1000 + region.x) * 4], 1000);
                 }
                 level.write(region, pixels);
+                // Others may still be writing to the macroblocks at the edges.
+                Random places;
+                for (int n = 0; n < 50; ++n) {
+                    expectRead(level, image,
+                               {.x = region.x + places.below(240),
+                                .y = region.y + places.below(290),
+                                .width = 1 + places.below(10),
+                                .height = 1 + places.below(10)});
+                }
             });
         }
         for (std::thread& writer : writers) writer.join();
