@@ -154,7 +154,7 @@ ProgramVariantESLState::Needs needsOf(const DynamicLoader::RuntimeState& linked)
 bool UserProgramVariant::isLinkedFor(const DynamicLoader::RuntimeState& linked) const {
     return loadState.needs() == loadState.needsWith(needsOf(linked)) &&
            _linkedBindings == bindingsOf(linked) && writesMemory == linked.hasSideEffects &&
-           (_callsTextureStores || !linked.hasTextureStores);
+           _callsTextureStores == linked.hasTextureStores;
 }
 
 void UserProgramVariant::require(const DynamicLoader::RuntimeState& linked) {

@@ -390,6 +390,8 @@ TEST_F(ComputePipelines, ShareOnlyProgramsThatFitThem) {
         {.name = "weigh"},
         {.name = "sort", .registers = 40},
         {.name = "store", .writtenTextures = {0}},
+        {.name = "write",
+         .more = [](ReplyImage& image) { image.symbolMetadata("write").table(0).set(16, true); }},
         {.name = "spill", .spillBytes = 16},
         {.name = "count", .more = [](ReplyImage& image) { addThreadData(image, "total"); }},
         {.name = "read", .more = binds("read", 49)},
@@ -419,7 +421,8 @@ TEST_F(ComputePipelines, ShareOnlyProgramsThatFitThem) {
         const auto& program = *pipeline.impl().variant;
         const auto& used = program.arguments.used;
         return std::tuple(program.usesMemory, program.writesMemory, program.loadState.needs(),
-                          used.buffers, used.textures, used.samplers, program.launch.header.raw());
+                          used.buffers, used.textures, used.samplers,
+                          program.arguments.texturesWritten, program.launch.header.raw());
     };
     Functions shared;
     std::array<Ref<ZarnFenworFamilyComputePipeline>, 16> living;
