@@ -295,10 +295,11 @@ void BlitContext::copySingleElement(const BlitTexturePlace& destination,
 /// Pieces have whole macroblocks, and rows that the GPU reads as a texture.
 void BlitContext::addDetour(const BlitTexturePlace& destination, const BlitTexturePlace& source,
                             const TLQSize& size) {
-    constexpr std::uint64_t bytesForAColumn = 1024, rowAlignment = 16;
-    const auto columns = std::min(size.width, _mostDetourBytes / bytesForAColumn);
+    constexpr std::uint64_t samplesInRow = 8192, bytesForAColumn = 1024, rowAlignment = 16;
+    const std::uint64_t samples = source.impl().params.sampleCount, blockRows = 32 / samples;
+    const auto columns =
+        std::min({size.width, samplesInRow / samples, _mostDetourBytes / bytesForAColumn});
     const auto rowBytes = roundUp(columns * source.texelBytes(), rowAlignment);
-    const std::uint64_t blockRows = 32 / source.impl().params.sampleCount;
     const auto rows = std::min(size.height, _mostDetourBytes / rowBytes / blockRows * blockRows);
     for (std::uint64_t z = 0; z < size.depth; ++z) {
         for (std::uint64_t y = 0; y < size.height; y += rows) {

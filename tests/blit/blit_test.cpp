@@ -1106,6 +1106,27 @@ TEST_F(BlitEncoders, CopyBetweenFormatsInFewPieces) {
     }
 }
 
+/// Vertices would copy a row of more samples than a texture can have.
+TEST_F(BlitEncoders, DrawSamplesBetweenFormats) {
+    const auto texture = [&](std::uint64_t format) {
+        const auto descriptor = platform::make<TLQTextureDescriptor>();
+        descriptor->textureType = TLQTextureType2DMultisample;
+        descriptor->pixelFormat = format;
+        descriptor->width = 4096;
+        descriptor->height = 32;
+        descriptor->sampleCount = 4;
+        return device->newTextureWithDescriptor(descriptor.get());
+    };
+    const auto source = texture(TLQPixelFormatRGBA8), destination = texture(TLQPixelFormatR32F);
+    const auto buffer = queue->commandBuffer();
+    const auto encoder = buffer->blitCommandEncoder();
+    encoder->copyFromTexture(source.get(), destination.get());
+    encoder->endEncoding();
+    const auto records = countOf("render", *buffer);
+    EXPECT_GT(records, 0u);
+    EXPECT_EQ(countOf("fast render", *buffer), records);
+}
+
 /// Without memory for all texels, few of them go through it at a time.
 TEST_P(Blits, FormatsChangeInLittleMemory) {
     constexpr std::uint64_t width = 1000, height = 1100, row = 4 * width;
