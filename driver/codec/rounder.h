@@ -69,25 +69,20 @@ public:
     /// `limit` are the bits that each subblock may have for reductions and residuals. The planner
     /// sometimes takes a few more.
     void round(const Columns& limit, V* row) const {
-        // At first, every region may be expected in a way of its own, but not like the mean: the
-        // first number would become just that, with any bits.
-        Regions distance = _distance[likeNeighbour], way, width;
-        way.fill(V{} + Lane(likeNeighbour));
-        for (const Way other : {likeEnd, likeReference}) {
-            for (unsigned r = 0; r < kRegions; ++r) {
-                way[r] = _distance[other][r] < distance[r] ? V{} + Lane(other) : way[r];
-                distance[r] = smaller(distance[r], _distance[other][r]);
-            }
-        }
+        // The mean, black and white have to wait: with any bits, the first number would become just
+        // that.
+        Regions distance = _distance[likeNeighbour], width;
+        const V refers = takeShorter(likeReference, distance);
         Totals least;
         least.fill(std::numeric_limits<float>::infinity());
         V givenUp{}, goesOn = ~V{};
         for (unsigned i = 0; i < 2 + L::channels / 2 && A::any(goesOn); ++i) {
             const bool givesUp = i >= 2;
             if (givesUp) givenUp |= cheapest(width);
+            if (kHasEnds && i == 1) takeShorter(likeEnd, distance);
             for (V& each : distance) each &= ~givenUp;
-            width =
-                i == 0 ? search(pricesOf(way, distance), limit) : search(Errors{distance}, limit);
+            width = i == 0 ? search(pricesOf(refers, distance), limit)
+                           : search(Errors{distance}, limit);
             const Outcome tried = approach(width);
             distance = tried.distance;
             const V better = goesOn & tried.loss.lower(least);
@@ -106,7 +101,7 @@ private:
     static V minus(V a, V b) { return larger(a, b) - b; }
     static V plus(V a, V b) {
         const V sum = a + b;
-        return sum | V(sum < a);
+        return (sum | V(sum < a)) & A::kChannelMask;
     }
     /// From `a` towards `b`, but not farther up or down than that.
     static V towards(V a, V b, V up, V down) {
@@ -172,15 +167,17 @@ private:
     };
 
     void measure() {
-        // Channels that refer to each other stay closer with the plain mean.
-        const bool byLook = _isFloating && L::channels == 1;
-        _mean = byLook ? smaller(Loss::meanOf(_wanted), _highest) : meanOf(_wanted);
+        // Channels are apart by plain numbers, however bright they look.
+        _mean = meanOf(_wanted);
+        _above = minus(_mean, reference(_mean));
+        _below = minus(reference(_mean), _mean);
+        if (_isFloating) _mean = smaller(Loss::meanOf(_wanted), _highest);
         for (auto& each : _distance) each.fill(~V{});
         for (unsigned r = 0; r < kRegions; ++r) {
             const auto farthest = [&](Way way) {
                 V most{};
                 for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
-                    most = larger(most, difference(_wanted[m], expectedBy(way, m)));
+                    most = larger(most, distanceFrom(way, m));
                 }
                 return most;
             };
@@ -198,15 +195,13 @@ private:
         if (way == likeEnd) return endOf(_wanted[m]);
         if (way == likeNeighbour) return _wanted[parentOf(m)];
         if (way == likeMean) return _mean;
-        const V usual = reference(_mean);
-        return minus(plus(reference(_wanted[m]), minus(_mean, usual)), minus(usual, _mean));
+        return minus(plus(reference(_wanted[m]), _above), _below);
     }
-    /// The same with a way for each channel, but not `likeMean`.
-    V expectedBy(V way, unsigned m) const {
-        V expected = expectedBy(likeNeighbour, m);
-        if (kHasEnds) expected = way == Lane(likeEnd) ? expectedBy(likeEnd, m) : expected;
-        if (traits.cross == 0) return expected;
-        return way == Lane(likeReference) ? expectedBy(likeReference, m) : expected;
+    V distanceFrom(Way way, unsigned m) const {
+        if (way != likeReference) return difference(_wanted[m], expectedBy(way, m));
+        // Numbers may be expected beyond the ends.
+        const V apart = _wanted[m] - reference(_wanted[m]) - _above + _below;
+        return smaller(apart, V{} - apart);
     }
     static V difference(V a, V b) { return minus(a, b) | minus(b, a); }
     static V endOf(V number) { return V(number >= kTop) & A::kChannelMask; }
@@ -239,7 +234,9 @@ private:
         const Regions& distance;
 
         V widthWith(V tolerance, unsigned r) const {
-            return widthFor(minus(distance[r], tolerance & A::kChannelMask));
+            // The largest tolerance leaves nothing.
+            const V all = A::kChannelMask & Lane(~Lane{} << (laneBits - kBits));
+            return widthFor(minus(distance[r] & all, tolerance & all));
         }
     };
 
@@ -258,8 +255,13 @@ private:
         }
     };
 
-    /// Regions that are expected in some `way` lie `distance` from that, at the most.
-    Prices pricesOf(const Regions& way, const Regions& distance) const {
+    /// Channels expect their numbers to be like the reference, or else like neighbours.
+    Prices pricesOf(V refers, const Regions& distance) const {
+        const auto expected = [&](unsigned m) {
+            const V neighbour = expectedBy(likeNeighbour, m);
+            if (traits.cross == 0) return neighbour;
+            return refers != 0 ? expectedBy(likeReference, m) : neighbour;
+        };
         Prices prices;
         for (unsigned r = 0; r < kRegions; ++r) {
             prices.width[r] = widthFor(distance[r]);
@@ -270,7 +272,7 @@ private:
                 const V up = field >> 1 & A::kChannelMask, down = field - up;
                 Loss loss(_isFloating);
                 for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
-                    loss.add(towards(expectedBy(way[r], m), _wanted[m], up, down), _wanted[m]);
+                    loss.add(towards(expected(m), _wanted[m], up, down), _wanted[m]);
                 }
                 highest = larger(highest, loss.beyond(before));
                 price[r] = highest;
@@ -303,6 +305,18 @@ private:
         }
         widths.bytes += V(reduced != 0) & Lane(kRegions * traits.reductionBits / 8);
         return widths;
+    }
+
+    /// Takes the distances of another way where it needs fewer bits without losses. Tells where.
+    V takeShorter(Way other, Regions& distance) const {
+        const auto bytesOf = [&](const Regions& each) {
+            return widthsWith(Regions{}, Errors{each}).bytes;
+        };
+        const V isShorter = V(bytesOf(_distance[other]) < bytesOf(distance));
+        for (unsigned r = 0; r < kRegions; ++r) {
+            distance[r] = isShorter != 0 ? _distance[other][r] : distance[r];
+        }
+        return isShorter;
     }
 
     /// The bits of each region with the smallest tolerance that leaves room for all of them.
@@ -464,70 +478,88 @@ private:
         Regions up, down;
     };
 
-    /// Rounds towards `target` from what is `expected`(position, numbers before it). The stored
-    /// form begins with the number at `first`.
-    template <class Expected>
-    Outcome attempt(Way way, const V* target, unsigned first, const Reach& reach,
-                    Expected expected) const {
+    /// Rounds with `next`(position, numbers before it).
+    template <class Next>
+    Outcome attempt(Way way, Next next) const {
         Outcome outcome{{}, Loss(_isFloating), _distance[way]};
         for (const unsigned m : kTreeOrder) {
-            const V from = expected(m, outcome.row);
-            const V number = towards(from, target[m], reach.up[m / 8], reach.down[m / 8]);
-            outcome.row[m] = m == first ? from : number;
+            outcome.row[m] = next(m, outcome.row);
             outcome.loss.add(outcome.row[m], _wanted[m]);
         }
         return outcome;
     }
 
     Outcome approach(const Regions& width) const {
-        Reach reach, betweenEnds;
+        Reach reach;
         V hasWay = ~V{};
         for (unsigned r = 0; r < kRegions; ++r) {
             const V field = fieldOf(width[r]);
             const V all = V(width[r] == kWidest) & A::kChannelMask;
             reach.up[r] = (field >> 1 & A::kChannelMask) | all;
             reach.down[r] = (field - reach.up[r]) | all;
-            // Seen from the highest number, 0 is one step away, and out of reach without a bit.
-            betweenEnds.up[r] = minus(reach.up[r], A::kUnit);
-            betweenEnds.down[r] = reach.up[r];
             hasWay &= V(width[r] != 0);
         }
+        // The stored form begins with the first number, which has no residual.
+        const auto fromExpected = [&](V expected, unsigned m) {
+            if (m == 0) return expected;
+            return towards(expected, _wanted[m], reach.up[m / 8], reach.down[m / 8]);
+        };
         Outcome best =
-            attempt(likeMean, _wanted, 0, reach, [&](unsigned, const V*) { return _mean; });
+            attempt(likeMean, [&](unsigned m, const V*) { return fromExpected(_mean, m); });
         const auto consider = [&](V isPossible, const Outcome& other) {
             best.replace(isPossible & other.loss.isLess(best.loss), other);
         };
         if (kHasEnds && !_isFloating) {
-            consider(hasWay, attempt(likeEnd, _wanted, 0, betweenEnds,
-                                     [&](unsigned m, const V*) { return endOf(_wanted[m]); }));
+            consider(hasWay, attempt(likeEnd, [&](unsigned m, const V*) {
+                         const V end = endOf(_wanted[m]), up = reach.up[m / 8];
+                         // From the highest number, 0 is one step away: out of reach without a bit.
+                         return m == 0 ? end : towards(end, _wanted[m], minus(up, A::kUnit), up);
+                     }));
         }
         if constexpr (traits.tree) {
             V target[kPositions];
             meetHalfWay(reach, target);
-            consider(
-                _part.firstRegion,
-                attempt(likeNeighbour, target, kRoot, reach, [&](unsigned m, const V* rounded) {
-                    return m == kRoot ? target[m] : rounded[parentOf(m)];
-                }));
+            consider(_part.firstRegion, attempt(likeNeighbour, [&](unsigned m, const V* rounded) {
+                         if (m == kRoot) return target[m];
+                         return towards(rounded[parentOf(m)], target[m], reach.up[m / 8],
+                                        reach.down[m / 8]);
+                     }));
         } else {
-            consider(~V{}, attempt(likeNeighbour, _wanted, 0, reach,
-                                   [&](unsigned, const V*) { return _wanted[0]; }));
+            consider(~V{}, attempt(likeNeighbour, [&](unsigned m, const V*) {
+                return fromExpected(_wanted[0], m);
+            }));
         }
-        if constexpr (traits.cross != 0) {
-            // That channel has been rounded, too.
-            V lowest = ~V{}, highest{}, from[kPositions];
-            for (unsigned m = 0; m < kPositions; ++m) {
-                from[m] = reference(best.row[m]);
-                lowest = smaller(lowest, from[m]);
-                highest = larger(highest, from[m]);
-            }
-            const V usual = reference(_mean);
-            const V apart = smaller(minus(_mean, usual), minus(_highest, highest)) -
-                            smaller(minus(usual, _mean), lowest);
-            consider(kCrosses, attempt(likeReference, _wanted, 0, reach,
-                                       [&](unsigned m, const V*) { return from[m] + apart; }));
-        }
+        if constexpr (traits.cross != 0) consider(kCrosses, followReference(best.row, reach));
         return best;
+    }
+
+    /// Keeps the usual distance from the reference, which has been `rounded`, too. What is expected
+    /// may lie beyond the ends where residuals reach back.
+    Outcome followReference(const V* rounded, const Reach& reach) const {
+        V lowest = ~V{}, highest{}, from[kPositions];
+        for (unsigned m = 0; m < kPositions; ++m) {
+            from[m] = reference(rounded[m]);
+            lowest = smaller(lowest, m ? plus(from[m], reach.up[m / 8]) : from[m]);
+            highest = larger(highest, m ? minus(from[m], reach.down[m / 8]) : from[m]);
+        }
+        const V above = smaller(_above, minus(_highest, highest));
+        const V below = smaller(_below, lowest);
+        // So far from the reference are the lowest and the highest number that can be stored. Both
+        // may be on the same side of it.
+        Regions fall, leastRise, rise, leastFall;
+        for (unsigned r = 0; r < kRegions; ++r) {
+            const V up = plus(above, reach.up[r]), down = plus(below, reach.down[r]);
+            fall[r] = minus(down, above);
+            leastRise[r] = minus(above, down);
+            rise[r] = minus(up, below);
+            leastFall[r] = minus(below, up);
+        }
+        return attempt(likeReference, [&](unsigned m, const V*) {
+            if (m == 0) return from[0] + above - below;
+            const V least = minus(from[m], fall[m / 8]) + leastRise[m / 8];
+            const V most = plus(from[m], rise[m / 8]) - leastFall[m / 8];
+            return smaller(larger(_wanted[m], least), most);
+        });
     }
 
     /// Where a number is out of reach for its neighbour, each of them comes towards the other. The
@@ -548,6 +580,7 @@ private:
     V _turned;   // bits of numbers that are stored the other way round
     V _highest;  // that a number can become
     V _mean, _wanted[kPositions];
+    V _above, _below;  // how far a channel usually is from its reference
     Regions _distance[kWays];
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <random>
+#include <vector>
 
 #include "driver/codec/codec.h"
 #include "tests/codec/trial.h"
@@ -65,14 +66,20 @@ TEST(Rounding, MakesNothingBrighter) {
 
 /// Where there is no room for black beside white, both become grey, not black.
 TEST(Rounding, KeepsHowBrightPixelsLook) {
-    std::uint16_t pixels[32];
-    for (unsigned i = 0; i < 32; ++i) pixels[i] = i * 37 % 32 < 16 ? 0x3C00 : 0;
-    const Codec* codec = codecFor(PixelFormat::R16, 1, 0, SubblockOrder::native, 3);
-    const Bytes rounded = withLosses(*codec, pixels, 8, 4, Type::real);
-    std::memcpy(pixels, rounded.data(), sizeof pixels);
-    for (const unsigned number : pixels) {
-        EXPECT_GT(number, 0x3000u);  // 1/8
-        EXPECT_LT(number, 0x3800u);  // 1/2
+    for (const PixelFormat format : {PixelFormat::R16, PixelFormat::RG16, PixelFormat::RGBA16}) {
+        const Codec& codec = *codecFor(format, 1, 0, SubblockOrder::native, 3);
+        std::vector<std::uint16_t> pixels(16 * codec.bytesPerSample), rounded = pixels;
+        std::minstd_rand random;
+        for (auto& number : pixels) number = random() >> 16 & 1 ? 0x3C00 : 0;
+        const Bytes bytes = withLosses(codec, pixels.data(), 8, 4, Type::real);
+        std::memcpy(rounded.data(), bytes.data(), bytes.size());
+        for (std::size_t i = 0; i < pixels.size(); ++i) {
+            if (pixels[i] != 0) {
+                EXPECT_GT(rounded[i], 0x3000) << i;  // 1/8
+            } else {
+                EXPECT_LT(rounded[i], 0x3800) << i;  // 1/2
+            }
+        }
     }
 }
 
@@ -90,6 +97,22 @@ TEST(Rounding, KeepsTextSharp) {
     std::memcpy(rounded, bytes.data(), sizeof rounded);
     for (unsigned i = 0; i < 32; ++i) {
         for (unsigned c = 0; c < 4; ++c) EXPECT_NEAR(rounded[i][c], pixels[i][c], 1024) << i;
+    }
+}
+
+/// Single black or white pixels on a tinted ground. All of them stay about what they are.
+TEST(Rounding, KeepsTheTintBesideHighlightsAndInk) {
+    const Codec* codec = codecFor(PixelFormat::RGBA8, 1, 0, SubblockOrder::native, 3);
+    for (const unsigned single : {0, 255}) {
+        std::uint8_t pixels[32][4];
+        for (unsigned i = 0; i < 32; ++i) {
+            for (unsigned c = 0; c < 4; ++c) {
+                const unsigned ground = (single ? 50 : 150) + 8 * (c ^ 1);
+                pixels[i][c] = std::uint8_t(i % 16 == 9 ? single : ground);
+            }
+        }
+        const Bytes rounded = withLosses(*codec, pixels, 8, 4, Type::unorm);
+        for (unsigned i = 0; i < 128; ++i) EXPECT_NEAR(rounded[i], pixels[i / 4][i % 4], 10) << i;
     }
 }
 
