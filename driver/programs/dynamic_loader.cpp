@@ -4,6 +4,7 @@
 #include <bit>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 
 #include "driver/common/bits.h"
 #include "driver/device/device.h"
@@ -257,12 +258,11 @@ void Link::place() {
     for (std::size_t i = 0; i < _modules.size(); ++i) {
         if (_wanted[i].place) _wanted[i].place(_modules[i]);
     }
-    for (std::size_t i = 0; i < _modules.size();) {
-        if (!_modules[i].isShared || isLinked(i)) {
-            ++i;
-        } else {
+    for (bool isChanged = true; std::exchange(isChanged, false);) {
+        for (std::size_t i = 0; i < _modules.size(); ++i) {
+            if (!_modules[i].isShared || isLinked(i)) continue;
             _wanted[i].place(_modules[i]);
-            i = 0;
+            isChanged = true;
         }
     }
 }
