@@ -31,6 +31,8 @@ constexpr std::uint32_t kShare = 32;
 constexpr std::uint64_t kWorthSharing = 200;
 /// So many macroblocks take less than that. Nobody needs to look at the clock.
 constexpr std::uint64_t kFew = 128;
+/// Microseconds of work that tell how long the rest takes.
+constexpr std::uint64_t kSample = 20;
 
 /// The codec takes so many macroblocks at a time, or a multiple of it, best.
 constexpr std::uint32_t kRun = 4;
@@ -89,20 +91,20 @@ private:
 };
 
 /// Calls `piece` for 0 to `count` - 1. How long that takes depends on the format and the pixels, so
-/// this thread begins alone. Those of the queue help with what is left.
+/// this thread begins alone. Those of the queue help once it is clear that they save time.
 template <class Piece>
 void shareOut(platform::WorkQueue& queue, std::uint32_t count, const Piece& piece) {
     static const unsigned processors = std::max(std::thread::hardware_concurrency(), 1u);
     const std::uint64_t start = platform::hostMicroseconds();
-    std::uint64_t spent = 0;
     std::uint32_t done = 0;
-    while (done < count && spent < kWorthSharing) {
+    std::uint64_t threads = 1;
+    while (threads < 2) {
+        if (done == count) return;
         piece(done++);
-        spent = platform::hostMicroseconds() - start;
+        const std::uint64_t spent = platform::hostMicroseconds() - start, left = count - done;
+        if (spent < kSample) continue;
+        threads = std::min<std::uint64_t>({processors, left, spent * left / done / kWorthSharing});
     }
-    if (done == count) return;
-    const std::uint64_t left = count - done, time = spent * left / done;
-    const auto threads = std::min<std::uint64_t>({processors, left, time / kWorthSharing});
     const auto work = std::make_shared<SharedWork>(done, count, piece);
     for (unsigned i = 1; i < threads; ++i) {
         queue.async([work] { work->help(); });
