@@ -224,6 +224,8 @@ void StageBindings::report(ContextCommon& context, const ArgumentUses& arguments
     _bufferReports.take(buffers, arguments.buffersWritten, [&](std::uint32_t slot, bool writes) {
         auto* const resource = _buffers[slot].resource;
         if (!resource) return;
+        // Bytes from before a split may have found no memory, and been lost with their record.
+        if (resource->resourceID() == 0) context.buffers.lose();
         if (_stage.driverTables.has(slot)) {
             context.useDriverMemory(*resource);
         } else {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <regex>
 #include <thread>
 
@@ -253,6 +254,41 @@ TEST_F(RenderEncoders, FailWithoutMemoryToSpillTo) {
     buffer->commit();
     buffer->waitUntilCompleted();
     EXPECT_TRUE(buffer->error());
+}
+
+/// The next record has memory again, but not for what was set before.
+TEST_F(RenderEncoders, DrawNothingWithBytesThatFoundNoMemory) {
+    static int drawn;
+    drawn = 0;
+    const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+    descriptor->vertexFunction =
+        function({.name = "count", .buffers = {0}, .runs = [](platform::gpu::Launch&) { ++drawn; }},
+                 TLQFunctionTypeVertex);
+    const auto shapes = device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error);
+    const auto encoder = this->encoder();
+    encoder->setRenderPipelineState(shapes.get());
+    auto& buffers = encoder->impl().common.buffers;
+    const auto fillBlock = [&] {
+        constexpr std::size_t left = 1024;
+        buffers.advance(poolRecords, buffers.room(poolRecords) - left);
+    };
+    fillBlock();
+    {
+        const TakenMemory all;
+        const std::array<std::uint8_t, 2048> bytes{};
+        encoder->setVertexBytes(bytes.data(), bytes.size(), 0);
+        fillBlock();
+    }
+    encoder->insertSplit();
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->insertSplit();
+    encoder->setVertexBuffer(data.get(), 0, 0);
+    encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    encoder->endEncoding();
+    buffer->commit();
+    buffer->waitUntilCompleted();
+    EXPECT_TRUE(buffer->error());
+    EXPECT_EQ(drawn, 1);
 }
 
 /// A later draw reads it, so no other buffer may come to its address before.
