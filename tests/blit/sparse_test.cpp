@@ -743,6 +743,25 @@ TEST_F(SparseEncoders, MoveCompressedPagesWithTheirHeaders) {
     }
 }
 
+/// Whoever reads a page has done so before it moves on.
+TEST_F(SparseEncoders, MovePagesBehindTheirReaders) {
+    constexpr std::uint64_t copies = 8;
+    const auto texture = newTexture({(copies + 1) * side, side}, heap.get());
+    const std::vector<std::uint32_t> page(side * side, 5);
+    texture->replaceRegion({{}, {side, side, 1}}, 0, 0, page.data(), 4 * side, 0);
+    const auto found = device->newBufferWithLength(copies * pageBytes, 0);
+    runBlits([&](auto& encoder) {
+        for (std::uint64_t i = 0; i < copies; ++i) {
+            encoder.copyFromTexture(texture.get(), 0, 0, {i * side, 0, 0}, {side, side, 1},
+                                    found.get(), i * pageBytes, 4 * side, 0);
+            encoder.moveTextureMappingsFromTexture(texture.get(), 0, 0, {i, 0, 0}, {1, 1, 1},
+                                                   texture.get(), 0, 0, {i + 1, 0, 0});
+        }
+    });
+    const auto* const pixels = static_cast<const std::uint32_t*>(found->contents());
+    for (std::uint64_t i = 0; i < copies * page.size(); ++i) ASSERT_EQ(pixels[i], 5u) << i;
+}
+
 /// What an application gives as pages, others can have too.
 TEST_F(SparseEncoders, ReadGivenPagesInOrder) {
     constexpr std::uint64_t copies = 8;
