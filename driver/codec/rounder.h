@@ -19,6 +19,7 @@
 #include <limits>
 
 #include "driver/codec/planner.h"
+#include "driver/hardware/texture_layout.h"
 
 namespace Zarn::HalvaneCompressionGen2 {
 namespace {
@@ -57,10 +58,13 @@ public:
     /// `part` tells which positions exist.
     Rounder(const V* row, const Part& part, eZarnTextureFormatComponentType type)
         : _part(part), _isFloating(kMayFloat && type == eZarnTextureFormatComponentType::real) {
-        // Where nothing exists, the picture goes on as it is.
-        for (const unsigned m : kTreeOrder) {
-            const V before = m == kRoot ? row[0] : _wanted[kPosition.parent[m]];
-            _wanted[m] = part.position[m] != 0 ? row[m] : before;
+        // Where nothing exists, the picture begins again: its pixels weigh about the same.
+        for (unsigned m = 0; m < kPositions; ++m) {
+            const unsigned x = m & 0b10101, y = m - x;  // the bits of the column and of the row
+            _wanted[m] = row[m];
+            const V left = _wanted[m - std::bit_floor(x)], above = _wanted[m - std::bit_floor(y)];
+            const V again = part.position[x] != 0 ? above : left;
+            _wanted[m] = part.position[m] != 0 ? row[m] : again;
         }
         order(type);
         measure();
@@ -172,12 +176,17 @@ private:
         _above = minus(_mean, reference(_mean));
         _below = minus(reference(_mean), _mean);
         if (_isFloating) _mean = smaller(Loss::meanOf(_wanted), _highest);
+        // From here on, the picture goes on as it is where nothing exists.
+        for (const unsigned m : kTreeOrder) {
+            const V before = _wanted[m == kRoot ? 0 : kPosition.parent[m]];
+            _wanted[m] = _part.position[m] != 0 ? _wanted[m] : before;
+        }
         for (auto& each : _distance) each.fill(~V{});
         for (unsigned r = 0; r < kRegions; ++r) {
             const auto farthest = [&](Way way) {
                 V most{};
                 for (unsigned m = 8 * r; m < 8 * r + 8; ++m) {
-                    most = larger(most, distanceFrom(way, m));
+                    most = larger(most, _part.only(m, distanceFrom(way, m)));
                 }
                 return most;
             };
@@ -484,7 +493,8 @@ private:
         Outcome outcome{{}, Loss(_isFloating), _distance[way]};
         for (const unsigned m : kTreeOrder) {
             outcome.row[m] = next(m, outcome.row);
-            outcome.loss.add(outcome.row[m], _wanted[m]);
+            const V seen = _part.position[m] != 0 ? outcome.row[m] : _wanted[m];
+            outcome.loss.add(seen, _wanted[m]);
         }
         return outcome;
     }

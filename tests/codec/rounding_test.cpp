@@ -116,6 +116,19 @@ TEST(Rounding, KeepsTheTintBesideHighlightsAndInk) {
     }
 }
 
+/// Few pixels of a subblock may lie inside a picture. A dark one in the corner is not all of them.
+TEST(Rounding, WeighsPixelsAlikeAtTheEdge) {
+    const Codec* codec = codecFor(PixelFormat::R16, 1, 0, SubblockOrder::native, 3);
+    for (const unsigned width : {1, 2, 3}) {
+        std::vector<std::uint16_t> pixels(4 * width, 0x6000), rounded = pixels;
+        pixels[0] = 0x2000;
+        pixels[1] += 31;
+        const Bytes bytes = withLosses(*codec, pixels.data(), width, 4, Type::unorm);
+        std::memcpy(rounded.data(), bytes.data(), bytes.size());
+        for (std::size_t i = 1; i < pixels.size(); ++i) EXPECT_GT(rounded[i], 0x4800) << i;
+    }
+}
+
 /// Two channels slope in different directions. Bits go where they save most.
 TEST(Rounding, SharesBitsByWhatTheyAreWorth) {
     std::uint16_t pixels[32][2], rounded[32][2];
