@@ -75,7 +75,8 @@ public:
     void round(const Columns& limit, V* row) const {
         // The mean, black and white have to wait: with any bits, the first number would become just
         // that.
-        Regions distance = _distance[likeNeighbour], width;
+        Distance distance = _distance[likeNeighbour];
+        Regions width;
         const V refers = takeShorter(likeReference, distance);
         Totals least;
         least.fill(std::numeric_limits<float>::infinity());
@@ -84,7 +85,10 @@ public:
             const bool givesUp = i >= 2;
             if (givesUp) givenUp |= cheapest(width);
             if (kHasEnds && i == 1) takeShorter(likeEnd, distance);
-            for (V& each : distance) each &= ~givenUp;
+            for (unsigned r = 0; r < kRegions; ++r) {
+                distance.most[r] &= ~givenUp;
+                distance.bits[r] &= ~givenUp;
+            }
             width = i == 0 ? search(pricesOf(refers, distance), limit)
                            : search(Errors{distance}, limit);
             const Outcome tried = approach(width);
@@ -170,6 +174,19 @@ private:
         kWays
     };
 
+    /// From what is expected.
+    struct Distance {
+        Regions most;  ///< of the farthest number
+        Regions bits;  ///< that a region needs with any tolerance
+
+        void replace(V better, const Distance& other) {
+            for (unsigned r = 0; r < kRegions; ++r) {
+                most[r] = better != 0 ? other.most[r] : most[r];
+                bits[r] = better != 0 ? other.bits[r] : bits[r];
+            }
+        }
+    };
+
     void measure() {
         // Channels are apart by plain numbers, however bright they look.
         _mean = meanOf(_wanted);
@@ -181,7 +198,10 @@ private:
             const V before = _wanted[m == kRoot ? 0 : kPosition.parent[m]];
             _wanted[m] = _part.position[m] != 0 ? _wanted[m] : before;
         }
-        for (auto& each : _distance) each.fill(~V{});
+        for (Distance& each : _distance) {
+            each.most.fill(~V{});
+            each.bits.fill(V{});
+        }
         for (unsigned r = 0; r < kRegions; ++r) {
             const auto farthest = [&](Way way) {
                 V most{};
@@ -190,12 +210,19 @@ private:
                 }
                 return most;
             };
-            _distance[likeMean][r] = farthest(likeMean);
-            if (kHasEnds && !_isFloating) _distance[likeEnd][r] = farthest(likeEnd);
-            _distance[likeNeighbour][r] = farthest(likeNeighbour);
-            if constexpr (traits.tree) _distance[likeNeighbour][r] |= ~_part.firstRegion;
+            _distance[likeMean].most[r] = farthest(likeMean);
+            if (kHasEnds && !_isFloating) {
+                _distance[likeEnd].most[r] = farthest(likeEnd);
+                // It takes a bit from black to white, and one more the other way.
+                const V first = endOf(_wanted[0]);
+                V turns{};
+                for (unsigned m = 8 * r; m < 8 * r + 8; ++m) turns |= endOf(_wanted[m]) ^ first;
+                _distance[likeEnd].bits[r] = (first != 0 ? V{} + 2 : V{} + 1) & V(turns != 0);
+            }
+            _distance[likeNeighbour].most[r] = farthest(likeNeighbour);
+            if constexpr (traits.tree) _distance[likeNeighbour].most[r] |= ~_part.firstRegion;
             if constexpr (traits.cross != 0) {
-                _distance[likeReference][r] = ~kCrosses | farthest(likeReference);
+                _distance[likeReference].most[r] = ~kCrosses | farthest(likeReference);
             }
         }
     }
@@ -240,12 +267,13 @@ private:
     /// What regions need when each number may be wrong by the tolerance.
     struct Errors {
         static constexpr unsigned kBits = std::min<unsigned>(traits.channel[0].bits, 24);
-        const Regions& distance;
+        const Distance& distance;
 
         V widthWith(V tolerance, unsigned r) const {
             // The largest tolerance leaves nothing.
             const V all = A::kChannelMask & Lane(~Lane{} << (laneBits - kBits));
-            return widthFor(minus(distance[r] & all, tolerance & all));
+            const V width = widthFor(minus(distance.most[r] & all, tolerance & all));
+            return kHasEnds ? larger(width, distance.bits[r]) : width;
         }
     };
 
@@ -265,7 +293,7 @@ private:
     };
 
     /// Channels expect their numbers to be like the reference, or else like neighbours.
-    Prices pricesOf(V refers, const Regions& distance) const {
+    Prices pricesOf(V refers, const Distance& distance) const {
         const auto expected = [&](unsigned m) {
             const V neighbour = expectedBy(likeNeighbour, m);
             if (traits.cross == 0) return neighbour;
@@ -273,7 +301,7 @@ private:
         };
         Prices prices;
         for (unsigned r = 0; r < kRegions; ++r) {
-            prices.width[r] = widthFor(distance[r]);
+            prices.width[r] = widthFor(distance.most[r]);
             V field = fieldOf(prices.width[r]), highest{};
             Loss before(_isFloating);
             for (Regions& price : prices.ofBit) {
@@ -317,14 +345,12 @@ private:
     }
 
     /// Takes the distances of another way where it needs fewer bits without losses. Tells where.
-    V takeShorter(Way other, Regions& distance) const {
-        const auto bytesOf = [&](const Regions& each) {
+    V takeShorter(Way other, Distance& distance) const {
+        const auto bytesOf = [&](const Distance& each) {
             return widthsWith(Regions{}, Errors{each}).bytes;
         };
         const V isShorter = V(bytesOf(_distance[other]) < bytesOf(distance));
-        for (unsigned r = 0; r < kRegions; ++r) {
-            distance[r] = isShorter != 0 ? _distance[other][r] : distance[r];
-        }
+        distance.replace(isShorter, _distance[other]);
         return isShorter;
     }
 
@@ -367,7 +393,8 @@ private:
     V cheapest(const Regions& width) const {
         V loss{};
         for (unsigned r = 0; r < kRegions; ++r) {
-            loss = larger(loss, smaller(_distance[likeMean][r], _distance[likeReference][r]));
+            loss = larger(loss,
+                          smaller(_distance[likeMean].most[r], _distance[likeReference].most[r]));
         }
         loss |= V((width[0] | width[1] | width[2] | width[3]) == 0);
         return V(loss == ofSample(loss, smaller));
@@ -469,16 +496,14 @@ private:
     struct Outcome {
         V row[kPositions];
         Loss loss;
-        Regions distance;  ///< from what was expected
+        Distance distance;
 
         void replace(V better, const Outcome& other) {
             for (unsigned m = 0; m < kPositions; ++m) {
                 row[m] = better != 0 ? other.row[m] : row[m];
             }
             loss.replace(better, other.loss);
-            for (unsigned r = 0; r < kRegions; ++r) {
-                distance[r] = better != 0 ? other.distance[r] : distance[r];
-            }
+            distance.replace(better, other.distance);
         }
     };
 
@@ -507,7 +532,7 @@ private:
             const V all = V(width[r] == kWidest) & A::kChannelMask;
             reach.up[r] = (field >> 1 & A::kChannelMask) | all;
             reach.down[r] = (field - reach.up[r]) | all;
-            hasWay &= V(width[r] != 0);
+            hasWay &= V(width[r] >= _distance[likeEnd].bits[r]);
         }
         // The stored form begins with the first number, which has no residual.
         const auto fromExpected = [&](V expected, unsigned m) {
@@ -591,7 +616,7 @@ private:
     V _highest;  // that a number can become
     V _mean, _wanted[kPositions];
     V _above, _below;  // how far a channel usually is from its reference
-    Regions _distance[kWays];
+    Distance _distance[kWays];
 };
 
 }  // namespace

@@ -116,6 +116,21 @@ TEST(Rounding, KeepsTheTintBesideHighlightsAndInk) {
     }
 }
 
+/// Black and white glyphs in two channels, only one of which has a grain. None becomes grey.
+TEST(Rounding, KeepsGlyphsBesideThoseWithGrain) {
+    const Codec* codec = codecFor(PixelFormat::RG8, 1, 0, SubblockOrder::native, 3);
+    std::uint8_t pixels[32][2];
+    for (unsigned i = 0; i < 32; ++i) {
+        const unsigned grain[] = {i * 13 % 32, 2};
+        for (unsigned c = 0; c < 2; ++c) {
+            const bool isInk = i * (5 + 2 * c) % 11 < 4;
+            pixels[i][c] = std::uint8_t(isInk ? grain[c] : 255 - grain[c]);
+        }
+    }
+    const Bytes rounded = withLosses(*codec, pixels, 8, 4, Type::unorm);
+    for (unsigned i = 0; i < 64; ++i) EXPECT_NEAR(rounded[i], pixels[i / 2][i % 2], 32) << i;
+}
+
 /// Few pixels of a subblock may lie inside a picture. A dark one in the corner is not all of them.
 TEST(Rounding, WeighsPixelsAlikeAtTheEdge) {
     const Codec* codec = codecFor(PixelFormat::R16, 1, 0, SubblockOrder::native, 3);
