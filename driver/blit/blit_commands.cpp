@@ -117,12 +117,9 @@ void BlitCommands::blit(const Blit& wanted) {
     use(blit.source ? BlitMemory{blit.source.resource} : blit.rows.start, resourceUsageRead);
     use(blit.destination ? BlitMemory{blit.destination.resource} : blit.rows.start,
         resourceUsageReadWrite);
-    // Nobody knows which pages of sparse textures are the same: blits that write to them wait for
-    // all others, and all later ones for them. So do those that read pages which the application
-    // has given, as anything else may lie there, too.
-    const bool readsGivenPages = ordersBuffers() && blit.source && blit.source->isSparse() &&
-                                 blit.source->sparsePageQueueAddress == 0;
-    if (readsGivenPages || (blit.destination && blit.destination->isSparse())) {
+    // Nobody knows which pages of sparse textures are the same: these blits wait for all others,
+    // and all later ones for them.
+    if (blit.isSparse()) {
         waitForAll();
         launch(blit);
         barrier();

@@ -59,7 +59,7 @@ BlitAccesses::BlitAccesses(const Blit& blit) {
             end = divideUp((blit.destination.slice + 1) * larger, smaller);
         }
         for (auto slice = first; slice < end; ++slice) {
-            if (!source->isSparse()) data.read = levelRange(*source.texture, place(source, slice));
+            data.read = levelRange(*source.texture, place(source, slice));
             metadata.read = metadataRange(*source.texture, place(source, slice));
             add(std::exchange(data, {}));
             add(std::exchange(metadata, {}));

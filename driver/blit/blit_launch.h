@@ -41,8 +41,7 @@ void useSampleBuffer(ContextCommon& common, GantrelTellanResource& samples);
 
 // ---- Textures
 
-/// What a blit reads and writes. It does not write to sparse textures, and their pages that it
-/// reads do not count: whoever writes to some waits for everybody.
+/// What a blit reads and writes. Its textures are not sparse.
 class BlitAccesses {
 public:
     using Access = BlitUtil::ResourceOverlappingTracker::Access;

@@ -300,37 +300,6 @@ TEST_F(BlitEncoders, WaitForTheTexelsThatTheyRead) {
               1u);
 }
 
-/// Any two pages may be the same, so whoever writes to some waits for everybody.
-TEST_F(BlitEncoders, ReadPagesSideBySide) {
-    constexpr std::uint64_t side = 128, row = 4 * side, copies = 4;
-    const auto pages = platform::make<TLQHeapDescriptor>();
-    pages->type = TLQHeapTypeSparse;
-    pages->size = 1 << 20;
-    pages->sparsePageSize = TLQSparsePageSize16;
-    const auto descriptor = platform::make<TLQTextureDescriptor>();
-    descriptor->pixelFormat = TLQPixelFormatRGBA8;
-    descriptor->width = descriptor->height = side;
-    const auto heap = device->newHeapWithDescriptor(pages.get());
-    const auto texture = heap->newTextureWithDescriptor(descriptor.get());
-    const auto texels = device->newBufferWithLength(2 * copies * side * row, 0);
-    const auto barriers = [&](bool writes) {
-        const auto buffer = queue->commandBuffer();
-        const auto encoder = buffer->blitCommandEncoder();
-        for (std::uint64_t i = 0; i < copies; ++i) {
-            encoder->copyFromTexture(texture.get(), 0, 0, {}, {side, side, 1}, texels.get(),
-                                     i * side * row, row, 0);
-        }
-        if (writes) {
-            encoder->copyFromBuffer(texels.get(), copies * side * row, row, 0, {side, side, 1},
-                                    texture.get(), 0, 0, {});
-        }
-        encoder->endEncoding();
-        return countOf("Invalidate 1", *buffer);
-    };
-    EXPECT_EQ(barriers(false), 0u);
-    EXPECT_EQ(barriers(true), 2u);
-}
-
 /// Where they are compressed, blits write whole macroblocks.
 TEST_F(BlitEncoders, WritePartsOfAnImageSideBySide) {
     constexpr std::uint64_t side = 64, part = 8;

@@ -229,7 +229,6 @@ Texture createTextureViewForBlit(const Texture& parent, const BlitView& wanted) 
 
     Texture view(params);
     if (!view.isValid()) return view;
-    view.sparsePageQueueAddress = parent.sparsePageQueueAddress;
     if (auto* metadata = view.compressionMetadata(); metadata && metadata->levelCount > 0) {
         const auto& headers = parent.compressionMetadata()->plane(wanted.plane).texture;
         metadata->setAddresses(headers.getGPUVirtualAddress(wanted.slice, 0, 0), nullptr);
