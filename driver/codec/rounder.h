@@ -48,8 +48,6 @@ class Rounder {
     static constexpr V kWidest = A::perLane([](unsigned c) { return traits.channel[c].bits; });
     static constexpr V kCrosses =
         A::perLane([](unsigned c) { return traits.cross >> c & 1 ? ~0ull : 0; });
-    /// Colours are rarely all black or white.
-    static constexpr bool kHasEnds = L::channels < 4;
     static constexpr bool kMayFloat = laneBits > 8 && traits.channel[0].bits == laneBits;
 
 public:
@@ -77,14 +75,14 @@ public:
         // that.
         Distance distance = _distance[likeNeighbour];
         Regions width;
-        const V refers = takeShorter(likeReference, distance);
+        const V refers = takeShorter(likeReference, kCrosses, distance);
         Totals least;
         least.fill(std::numeric_limits<float>::infinity());
         V givenUp{}, goesOn = ~V{};
         for (unsigned i = 0; i < 2 + L::channels / 2 && A::any(goesOn); ++i) {
             const bool givesUp = i >= 2;
             if (givesUp) givenUp |= cheapest(width);
-            if (kHasEnds && i == 1) takeShorter(likeEnd, distance);
+            if (i == 1 && A::any(_hasEnds)) takeShorter(likeEnd, _hasEnds, distance);
             for (unsigned r = 0; r < kRegions; ++r) {
                 distance.most[r] &= ~givenUp;
                 distance.bits[r] &= ~givenUp;
@@ -211,19 +209,27 @@ private:
                 return most;
             };
             _distance[likeMean].most[r] = farthest(likeMean);
-            if (kHasEnds && !_isFloating) {
-                _distance[likeEnd].most[r] = farthest(likeEnd);
-                // It takes a bit from black to white, and one more the other way.
-                const V first = endOf(_wanted[0]);
-                V turns{};
-                for (unsigned m = 8 * r; m < 8 * r + 8; ++m) turns |= endOf(_wanted[m]) ^ first;
-                _distance[likeEnd].bits[r] = (first != 0 ? V{} + 2 : V{} + 1) & V(turns != 0);
-            }
             _distance[likeNeighbour].most[r] = farthest(likeNeighbour);
             if constexpr (traits.tree) _distance[likeNeighbour].most[r] |= ~_part.firstRegion;
             if constexpr (traits.cross != 0) {
                 _distance[likeReference].most[r] = ~kCrosses | farthest(likeReference);
             }
+            if (!_isFloating) _distance[likeEnd].most[r] = farthest(likeEnd);
+        }
+        _hasEnds = V(farthestOf(likeEnd) < farthestOf(likeMean));
+        if (A::any(_hasEnds)) measureEnds();
+    }
+    V farthestOf(Way way) const {
+        const Regions& most = _distance[way].most;
+        return larger(larger(most[0], most[1]), larger(most[2], most[3]));
+    }
+    /// It takes a bit from black to white, and one more the other way.
+    void measureEnds() {
+        const V first = endOf(_wanted[0]), bits = first != 0 ? V{} + 2 : V{} + 1;
+        for (unsigned r = 0; r < kRegions; ++r) {
+            V turns{};
+            for (unsigned m = 8 * r; m < 8 * r + 8; ++m) turns |= endOf(_wanted[m]) ^ first;
+            _distance[likeEnd].bits[r] = bits & V(turns != 0);
         }
     }
     /// What a number is expected to be before any is rounded.
@@ -273,7 +279,7 @@ private:
             // The largest tolerance leaves nothing.
             const V all = A::kChannelMask & Lane(~Lane{} << (laneBits - kBits));
             const V width = widthFor(minus(distance.most[r] & all, tolerance & all));
-            return kHasEnds ? larger(width, distance.bits[r]) : width;
+            return larger(width, distance.bits[r]);
         }
     };
 
@@ -345,11 +351,11 @@ private:
     }
 
     /// Takes the distances of another way where it needs fewer bits without losses. Tells where.
-    V takeShorter(Way other, Distance& distance) const {
+    V takeShorter(Way other, V isPossible, Distance& distance) const {
         const auto bytesOf = [&](const Distance& each) {
             return widthsWith(Regions{}, Errors{each}).bytes;
         };
-        const V isShorter = V(bytesOf(_distance[other]) < bytesOf(distance));
+        const V isShorter = isPossible & V(bytesOf(_distance[other]) < bytesOf(distance));
         distance.replace(isShorter, _distance[other]);
         return isShorter;
     }
@@ -526,7 +532,7 @@ private:
 
     Outcome approach(const Regions& width) const {
         Reach reach;
-        V hasWay = ~V{};
+        V hasWay = _hasEnds;
         for (unsigned r = 0; r < kRegions; ++r) {
             const V field = fieldOf(width[r]);
             const V all = V(width[r] == kWidest) & A::kChannelMask;
@@ -544,7 +550,7 @@ private:
         const auto consider = [&](V isPossible, const Outcome& other) {
             best.replace(isPossible & other.loss.isLess(best.loss), other);
         };
-        if (kHasEnds && !_isFloating) {
+        if (A::any(hasWay)) {
             consider(hasWay, attempt(likeEnd, [&](unsigned m, const V*) {
                          const V end = endOf(_wanted[m]), up = reach.up[m / 8];
                          // From the highest number, 0 is one step away: out of reach without a bit.
@@ -616,6 +622,7 @@ private:
     V _highest;  // that a number can become
     V _mean, _wanted[kPositions];
     V _above, _below;  // how far a channel usually is from its reference
+    V _hasEnds;        // channels that are rather black and white than grey
     Distance _distance[kWays];
 };
 

@@ -131,6 +131,21 @@ TEST(Rounding, KeepsGlyphsBesideThoseWithGrain) {
     for (unsigned i = 0; i < 64; ++i) EXPECT_NEAR(rounded[i], pixels[i / 2][i % 2], 32) << i;
 }
 
+/// Yellow glyphs on blue paper, with a grain.
+TEST(Rounding, KeepsColoursThatHaveNothingInCommon) {
+    const Codec* codec = codecFor(PixelFormat::RGBA8, 1, 0, SubblockOrder::native, 3);
+    std::uint8_t pixels[32][4];
+    for (unsigned i = 0; i < 32; ++i) {
+        const bool isInk = i * 5 % 11 < 4;
+        for (unsigned c = 0; c < 4; ++c) {
+            const unsigned grain = c < 3 ? (i * 4 + c) * 677 % 1024 / 64 : 0;
+            pixels[i][c] = std::uint8_t(c == 3 || (c < 2) == isInk ? 255 - grain : grain);
+        }
+    }
+    const Bytes rounded = withLosses(*codec, pixels, 8, 4, Type::unorm);
+    for (unsigned i = 0; i < 128; ++i) EXPECT_NEAR(rounded[i], pixels[i / 4][i % 4], 16) << i;
+}
+
 /// Few pixels of a subblock may lie inside a picture. A dark one in the corner is not all of them.
 TEST(Rounding, WeighsPixelsAlikeAtTheEdge) {
     const Codec* codec = codecFor(PixelFormat::R16, 1, 0, SubblockOrder::native, 3);
