@@ -354,7 +354,8 @@ bool RenderContext::restartRenderPass(std::uint64_t reasons) {
 }
 
 void RenderContext::leadOn() {
-    if (!_shared) _shared = common.resourceOf(poolRecords);
+    // A record that was lost for want of memory has none to share.
+    if (!_shared || _shared->resourceID() == 0) _shared = common.resourceOf(poolRecords);
     GantrelResourceListAddResource(common.storage.resourceList, _shared->_res,
                                    resourceUsagePassReadWrite);
 }

@@ -139,7 +139,8 @@ void encodeOrder(ContextCommon& context, ZarnStreamHardwareCommandRec& record, b
 /// others: it writes what they only read.
 void KernelRecord::followOthers(bool isLast) {
     if (!_shared && isLast) return;  // there are no others
-    if (!_shared) _shared = _context.resourceOf(poolRecords);
+    // A record that was lost for want of memory has none to share.
+    if (!_shared || _shared->resourceID() == 0) _shared = _context.resourceOf(poolRecords);
     const auto& updates = _context.fences.updates;
     const bool updatesFences = isLast && updates[0].count() + updates[1].count() != 0;
     GantrelResourceListAddResource(

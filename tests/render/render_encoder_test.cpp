@@ -77,6 +77,11 @@ protected:
         }
         return text;
     }
+    /// Soon the encoder needs another block for its records.
+    static void fillBlock(DataBufferAllocator& buffers) {
+        constexpr std::size_t left = 1024;
+        buffers.advance(poolRecords, buffers.room(poolRecords) - left);
+    }
     std::size_t recordCount() const { return buffer->commandBufferStorage()->segments.size(); }
 
     const Ref<TLQRenderPassDescriptor> pass = platform::make<TLQRenderPassDescriptor>();
@@ -268,16 +273,12 @@ TEST_F(RenderEncoders, DrawNothingWithBytesThatFoundNoMemory) {
     const auto encoder = this->encoder();
     encoder->setRenderPipelineState(shapes.get());
     auto& buffers = encoder->impl().common.buffers;
-    const auto fillBlock = [&] {
-        constexpr std::size_t left = 1024;
-        buffers.advance(poolRecords, buffers.room(poolRecords) - left);
-    };
-    fillBlock();
+    fillBlock(buffers);
     {
         const TakenMemory all;
         const std::array<std::uint8_t, 2048> bytes{};
         encoder->setVertexBytes(bytes.data(), bytes.size(), 0);
-        fillBlock();
+        fillBlock(buffers);
     }
     encoder->insertSplit();
     encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
@@ -289,6 +290,53 @@ TEST_F(RenderEncoders, DrawNothingWithBytesThatFoundNoMemory) {
     buffer->waitUntilCompleted();
     EXPECT_TRUE(buffer->error());
     EXPECT_EQ(drawn, 1);
+}
+
+/// The GPU could begin with any of those behind it.
+TEST_F(RenderEncoders, KeepTheirOrderBehindALostRecord) {
+    static std::string drawn;
+    std::vector<Ref<_TLQRenderPipelineState>> shapes;
+    for (const char* name : {"1", "2", "3"}) {
+        const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
+        descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
+        descriptor->fragmentFunction =
+            function({.name = name, .runs = [name](platform::gpu::Launch&) { drawn += name; }},
+                     TLQFunctionTypeFragment);
+        shapes.push_back(device->newRenderPipelineStateWithDescriptor(descriptor.get(), &error));
+    }
+    const auto queue = device->newTLQ4CommandQueue();
+    for (int round = 0; round < 10; ++round) {
+        drawn = "";
+        const auto commands = device->newCommandBuffer();
+        commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
+        const auto encoder = platform::cast<ZarnFenworFamilyRenderContext_tlqnext>(
+            commands->renderCommandEncoderWithDescriptor(pass.get()));
+        auto& buffers = encoder->impl().common.buffers;
+        const auto drawWith = [&](const Ref<_TLQRenderPipelineState>& pipeline) {
+            encoder->setRenderPipelineState(pipeline.get());
+            encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        };
+        const auto split = [&] {
+            constexpr auto pixels = TLQRenderStagesFragment;
+            encoder->barrierAfterEncoderStages(pixels, pixels, 0);
+        };
+        fillBlock(buffers);
+        {
+            const TakenMemory all;
+            drawWith(shapes[0]);
+            buffers.reserve(poolRecords, 2048);
+            fillBlock(buffers);
+        }
+        split();
+        drawWith(shapes[1]);
+        split();
+        drawWith(shapes[2]);
+        encoder->endEncoding();
+        commands->endCommandBuffer();
+        ASSERT_TRUE(commitAndWait(*device, *queue, *commands));
+        EXPECT_TRUE(commands->error());
+        ASSERT_EQ(drawn, "23");
+    }
 }
 
 /// A later draw reads it, so no other buffer may come to its address before.
