@@ -354,8 +354,7 @@ bool RenderContext::restartRenderPass(std::uint64_t reasons) {
 }
 
 void RenderContext::leadOn() {
-    // A record that was lost for want of memory has none to share.
-    if (!_shared || _shared->resourceID() == 0) _shared = common.resourceOf(poolRecords);
+    _shared = memoryForOrder(common, _shared);
     GantrelResourceListAddResource(common.storage.resourceList, _shared->_res,
                                    resourceUsagePassReadWrite);
 }

@@ -135,12 +135,16 @@ void encodeOrder(ContextCommon& context, ZarnStreamHardwareCommandRec& record, b
 
 }  // namespace
 
+const GantrelTellanResource* memoryForOrder(const ContextCommon& context,
+                                            const GantrelTellanResource* shared) {
+    return shared && shared->resourceID() != 0 ? shared : context.resourceOf(poolRecords);
+}
+
 /// Whoever waits for a fence of the encoder waits for its last record. So that one comes behind the
 /// others: it writes what they only read.
 void KernelRecord::followOthers(bool isLast) {
     if (!_shared && isLast) return;  // there are no others
-    // A record that was lost for want of memory has none to share.
-    if (!_shared || _shared->resourceID() == 0) _shared = _context.resourceOf(poolRecords);
+    _shared = memoryForOrder(_context, _shared);
     const auto& updates = _context.fences.updates;
     const bool updatesFences = isLast && updates[0].count() + updates[1].count() != 0;
     GantrelResourceListAddResource(

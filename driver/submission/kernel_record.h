@@ -53,8 +53,13 @@ private:
     ContextCommon& _context;
     std::size_t _size = 0;  ///< while it is open
     /// Memory that all records of the encoder list, once there are several.
-    GantrelTellanResource* _shared = nullptr;
+    const GantrelTellanResource* _shared = nullptr;
 };
+
+/// Memory that records list to keep their order: what those before have `shared`, if they had any.
+/// A record that was lost for want of memory has none.
+const GantrelTellanResource* memoryForOrder(const ContextCommon& context,
+                                            const GantrelTellanResource* shared);
 
 /// The header of a record that was encoded. `start`: of its segment.
 ZarnStreamHardwareCommandRec& recordAt(GantrelTellanCommandBufferStorage& storage,
