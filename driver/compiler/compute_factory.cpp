@@ -118,7 +118,7 @@ void finish(const ComputeRequest& request, ComputeCompile& compile,
         if (error.empty()) error = "Internal error during compute pipeline creation";
         return handler(nullptr, nullptr, pipelineError(error));
     }
-    pipeline->functions = {&request.stage.function->original()};
+    pipeline->functions = {request.stage.function->original(*request.pipeline.device)};
     pipeline->emitLabel(false);
     const bool isFromArchive = platform::get<bool>(
         compile.statistics, std::string(TLQCompileTimeStatisticsKeyCachedFunction));

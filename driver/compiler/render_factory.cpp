@@ -250,7 +250,9 @@ void finish(const RenderCompile& compile, const TLQReflectedRenderPipelineHandle
     }
     for (const auto& function : {request.vertex.function, request.fragment.function,
                                  request.object.function, request.mesh.function}) {
-        if (function) pipeline->functions.push_back(&function->original());
+        if (function) {
+            pipeline->functions.push_back(function->original(*request.pipeline.device));
+        }
     }
     pipeline->emitLabel(false);
     const auto total = totalTime(compile);

@@ -23,7 +23,8 @@ PipelineRequest UserCommonShaderFactory::newRequest(std::uint64_t options, bool 
 template <class FunctionProgram>
 Ref<FunctionProgram> UserCommonShaderFactory::programOf(_TLQFunction& asked) {
     // A label is part of what is compiled.
-    auto& function = asked.label.empty() ? asked.original() : asked;
+    auto* const original = asked.label.empty() ? asked.original(_device) : nullptr;
+    auto& function = original ? *original : asked;
     const auto known = function.vendorPrivate();  // may go with its variants, but not locked
     std::lock_guard lock(_programLock);
     auto program = platform::cast<FunctionProgram>(function.vendorPrivate());

@@ -72,7 +72,7 @@ void finish(const TileRequest& request, TileCompile& compile,
     pipeline->initWithDevice(
         request.pipeline.device.get(), request.descriptor->label,
         std::make_unique<RenderPipeline>(RenderPipelineStages{.tile = std::move(stage)}, settings));
-    pipeline->functions = {&request.stage.function->original()};
+    pipeline->functions = {request.stage.function->original(*request.pipeline.device)};
     pipeline->emitLabel(false);
     compile.tellCompileTimes(variant->statistics, !request.pipeline.async);  // somebody waits
     pipeline->reflection = newReflection(request, compile, *pipeline);

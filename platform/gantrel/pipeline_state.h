@@ -40,8 +40,8 @@ public:
     virtual std::uint64_t allocatedSize() const { return notSupported(__func__); }
     virtual TLQPipelineBinaries pipelineBinaries() const { return notSupported(__func__); }
 
-    /// Originals of the functions that it is made of. While it lives, whoever names those again
-    /// finds them compiled.
+    /// Originals of the functions that it is made of, null where there is none for its device.
+    /// While it lives, whoever names those again finds them compiled.
     std::vector<Ref<_TLQFunction>> functions;
 
 private:

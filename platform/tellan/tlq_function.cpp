@@ -41,8 +41,10 @@ TLQIdentifier digestOf(const FunctionDescription& description) {
 
 // ---- Functions
 
-_TLQFunction::_TLQFunction(FunctionDescription description)
-    : description(std::move(description)), _bitCodeHash(digestOf(this->description)) {
+_TLQFunction::_TLQFunction(FunctionDescription description, const GantrelTellanDevice* owner)
+    : description(std::move(description)),
+      _owner(owner),
+      _bitCodeHash(digestOf(this->description)) {
     const auto& about = this->description;
     if (!about.runs) return;
     platform::gpu::addStandIn(standInNumber(),
@@ -98,8 +100,8 @@ Ref<TLQLibrary> TLQLibrary::describe(TLQHeld<GantrelTellanDevice> device,
     library->_device = std::move(device);
     std::vector<std::uint8_t> hashes;
     for (auto& description : descriptions) {
-        const auto& function =
-            library->_functions.emplace_back(platform::make<_TLQFunction>(std::move(description)));
+        const auto& function = library->_functions.emplace_back(
+            platform::make<_TLQFunction>(std::move(description), library->device()));
         hashes.insert(hashes.end(), function->bitCodeHash().begin(), function->bitCodeHash().end());
     }
     library->_libraryUUID = digest(hashes.data(), hashes.size());
@@ -131,7 +133,7 @@ Ref<_TLQFunction> TLQLibrary::newSpecializedFunction(
         const auto constants = platform::valueHash(descriptor.constantValues);
         description.madeOf.push_back(digest(&constants, sizeof constants));
     }
-    auto original = platform::make<_TLQFunction>(std::move(description));
+    auto original = platform::make<_TLQFunction>(std::move(description), device());
 
     std::lock_guard lock(_mutex);
     auto& known = _specialized[original->bitCodeHash()];

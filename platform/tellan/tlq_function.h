@@ -146,13 +146,18 @@ using TLQRelocations = std::vector<Ref<platform::Object>>;
 /// Functions are keys of maps: two of them with the same content are two functions.
 class _TLQFunction : public platform::Object {
 public:
-    explicit _TLQFunction(platform::FunctionDescription description);
+    /// `owner`: of its library, if it has one.
+    explicit _TLQFunction(platform::FunctionDescription description,
+                          const GantrelTellanDevice* owner = nullptr);
     /// Another one with the content of an original.
     explicit _TLQFunction(Ref<_TLQFunction> original);
 
     /// Applications have names, labels and relocations of their own for each function. What is
-    /// compiled of its content alone belongs to the original, which only its library knows.
-    _TLQFunction& original() { return _original ? *_original : *this; }
+    /// compiled of its content alone belongs to the original, which only its library knows. There
+    /// is none for other devices than the library's: either may go first.
+    _TLQFunction* original(const GantrelTellanDevice& user) const {
+        return _original && _original->_owner == &user ? _original.get() : nullptr;
+    }
 
     const platform::FunctionDescription description;
     const std::string& name() const { return description.name; }
@@ -180,6 +185,7 @@ public:
 
 private:
     const Ref<_TLQFunction> _original;  ///< none for itself
+    const GantrelTellanDevice* const _owner = nullptr;
     const TLQIdentifier _bitCodeHash;
     mutable platform::Mutex _mutex;
     DriverData _driverData;

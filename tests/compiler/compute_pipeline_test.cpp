@@ -119,13 +119,49 @@ TEST_F(ComputePipelines, ShareTheVariantOfAFunction) {
     EXPECT_EQ(plain->about.label + soft->about.label, "soft");
     EXPECT_EQ(compiles, 4);
 
+    // Only a pipeline keeps the function that was specialized for it.
+    const auto special = platform::make<TLQFunctionDescriptor>();
+    special->name = "blur";
+    special->constantValues["radius"] = std::int64_t(5);
+    const auto makeSpecial = [&] {
+        descriptor->computeFunction = nullptr;
+        descriptor->computeFunction = library->newFunctionWithDescriptor(special.get());
+        return make(descriptor);
+    };
+    const auto known = makeSpecial();
+    EXPECT_EQ(makeSpecial()->impl().variant, known->impl().variant);
+    EXPECT_EQ(compiles, 5);
+
     // A function may be older than its device, and live longer.
     const auto other = newDevice();
     const auto there = other->newComputePipelineStateWithDescriptor(descriptor.get());
     ASSERT_TRUE(there);
     EXPECT_EQ(&platform::cast<ZarnFenworFamilyComputePipeline>(there)->impl().variant->device,
               other->impl());
-    EXPECT_EQ(compiles, 5);
+    EXPECT_EQ(compiles, 6);
+}
+
+/// Devices may use libraries of each other, and go first: those that others use, and those that use
+/// others.
+TEST_F(ComputePipelines, KeepNoDeviceButTheirOwn) {
+    const auto makeOn = [&](ZarnFenworDevice& user, const TLQLibrary& library) {
+        const auto descriptor = platform::make<TLQComputePipelineDescriptor>();
+        descriptor->computeFunction = library.newFunctionWithName("blur");
+        return user.newComputePipelineStateWithDescriptor(descriptor.get(), &error);
+    };
+    const auto library = TLQLibrary::describe(device, {{.name = "blur"}});
+    Ref<_TLQComputePipelineState> pipeline;
+    WeakRef<ZarnFenworDevice> watched;
+    {
+        const auto other = newDevice();
+        watched = other;
+        EXPECT_TRUE(makeOn(*other, *library));
+        const auto itsLibrary = TLQLibrary::describe(other, {{.name = "blur"}});
+        EXPECT_TRUE(makeOn(*other, *itsLibrary));
+        pipeline = makeOn(*device, *itsLibrary);
+    }
+    EXPECT_TRUE(pipeline);
+    EXPECT_TRUE(watched.expired());
 }
 
 /// Those whose contents are loaded before the program begins cost nothing more.
