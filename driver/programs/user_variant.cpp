@@ -76,7 +76,7 @@ UserProgramVariant::UserProgramVariant(ProgramParts& parts)
       _memoryPerSIMDGroup(parts.program->tables.program.u32(ProgramField::simdGroupMemoryBytes)) {
     auto sections = moduleInfo().sections;
     // Only constants of the mesh function hold addresses, not those of the program behind it.
-    if (parts.program->tables.isAuxiliary) sections[SectionGroup::data] = {};
+    if (parts.program->tables.isAuxiliary) sections[SectionGroup::data].cpuAddress = nullptr;
     linkInfo().applyInternalRelocations(sections);
     visibleFunctions.populate(parts.program->tables.load, code.text.gpuAddress());
     _callsTextureStores = MemoryWrites::of(parts.program->tables.program).textures &&

@@ -97,25 +97,45 @@ TEST_F(MeshPipelines, MatchTheirFunctions) {
 /// The program behind the mesh function has constants of its own, or none.
 TEST_F(MeshPipelines, HaveConstantsWithAddresses) {
     using namespace Zarn;
-    const auto refersToItself = [](ReplyImage& image) {
-        constexpr auto constants = ProgramField::constants;
-        image.metadata("__GPU_METADATA").table(0).set(constants, std::vector<std::uint8_t>(8));
-        const auto plain = image.build();
-        CorvicDeserializedReply reply;
-        ASSERT_TRUE(reply.deserialize(plain->span()));
-        const auto program = reply.metadata(SectionGroup::metadata).table(0);
-        image.relocate(
-            {.address = std::uint32_t(program.vector<std::uint8_t>(constants).position()),
-             .target = ReplyImage::codeSection,
-             .section = {"__GPU_METADATA", "__metadata"}});
-    };
-    const auto pipeline =
-        make(describe({.name = "cull"}, {.name = "tile", .more = refersToItself}));
-    ASSERT_TRUE(pipeline) << failure();
-    const auto sections = pipeline->impl().mesh.variant->moduleInfo().sections;
-    std::uint64_t address = 0;
-    std::memcpy(&address, sections[SectionGroup::data].cpuAddress, sizeof address);
-    EXPECT_EQ(address, sections[SectionGroup::text].gpuAddress);
+    constexpr std::uint32_t place = 18;  // in the code of each, behind the entry
+    for (const std::size_t bytesBehind : {0, 4}) {
+        const auto refersToItself = [=](ReplyImage& image) {
+            constexpr auto constants = ProgramField::constants;
+            const ReplyImage::SectionName data{"__DATA", "__data"};
+            image.section(data, std::vector<std::uint8_t>(8));
+            for (const auto entry : {ReplyImage::entryOffset, 2 * ReplyImage::entryOffset}) {
+                image.relocate(
+                    {.address = std::uint32_t(entry) + place, .type = 6, .target = data});
+            }
+            image.metadata("__GPU_METADATA", "__passthrough")
+                .table(0)
+                .set(constants, std::vector<std::uint8_t>(bytesBehind));
+            image.metadata("__GPU_METADATA").table(0).set(constants, std::vector<std::uint8_t>(8));
+            const auto plain = image.build();
+            CorvicDeserializedReply reply;
+            ASSERT_TRUE(reply.deserialize(plain->span()));
+            const auto program = reply.metadata(SectionGroup::metadata).table(0);
+            image.relocate(
+                {.address = std::uint32_t(program.vector<std::uint8_t>(constants).position()),
+                 .target = ReplyImage::codeSection,
+                 .section = {"__GPU_METADATA", "__metadata"}});
+        };
+        const auto pipeline =
+            make(describe({.name = "cull"}, {.name = "tile", .more = refersToItself}));
+        ASSERT_TRUE(pipeline) << failure();
+        const auto& mesh = *pipeline->impl().mesh.variant;
+        const auto sections = mesh.moduleInfo().sections;
+        std::uint64_t address = 0;
+        std::memcpy(&address, sections[SectionGroup::data].cpuAddress, sizeof address);
+        EXPECT_EQ(address, sections[SectionGroup::text].gpuAddress);
+        const UserProgramVariant* const programs[] = {&mesh, mesh.vertex.get()};
+        for (const auto* program : programs) {
+            std::uint32_t found = 0;
+            std::memcpy(&found, program->code.text.cpuAddress() + program->entryOffset + place,
+                        sizeof found);
+            EXPECT_EQ(found, std::uint32_t(program->loadState.uniforms.data().gpuAddress));
+        }
+    }
 }
 
 /// A function serves pipelines of both kinds.
