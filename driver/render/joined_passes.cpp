@@ -97,20 +97,20 @@ void RenderContext::goOnBehind(RenderContext& last) {
     copySampledDepth();
 }
 
-/// That one may have ended records already.
+/// That one may have ended records already. The first of them that runs waits, and those behind it
+/// wait for that one.
 void RenderContext::runBefore(RenderContext& next) {
     leadOn();
     // Work between the two waits for this record, and all others for the last one.
     next.common.fences.merge(common.fences);
     auto& storage = next.common.storage;
-    if (next._continues) {
-        const auto& shared = _shared->_res.info;
-        storage.segments.front().resources.push_back(
-            {shared.resourceID, resourceUsagePassRead | shared.usage});
-    } else {
-        GantrelResourceListAddResource(storage.resourceList, _shared->_res, resourceUsagePassRead);
-        next._shared = _shared;  // if the next record is lost, the one behind it waits for this one
+    const auto& shared = _shared->_res.info;
+    for (auto& ended : std::span(storage.segments).first(storage.segments.size() - 1)) {
+        ended.resources.push_back({shared.resourceID, resourceUsagePassRead | shared.usage});
+        if (!recordAt(storage, ended.start).skip) return;
     }
+    GantrelResourceListAddResource(storage.resourceList, _shared->_res, resourceUsagePassRead);
+    next._shared = _shared;  // if the next record is lost, the one behind it waits for this one
 }
 
 void RenderContext::endJoinedPass(RenderContext* next, bool isOver) {

@@ -292,11 +292,11 @@ TEST_F(RenderEncoders, DrawNothingWithBytesThatFoundNoMemory) {
     EXPECT_EQ(drawn, 1);
 }
 
-/// The GPU could begin with any of those behind it.
+/// The GPU could begin with any of those behind it, also before the encoder whose pass goes on.
 TEST_F(RenderEncoders, KeepTheirOrderBehindALostRecord) {
     static std::string drawn;
     std::vector<Ref<_TLQRenderPipelineState>> shapes;
-    for (const char* name : {"1", "2", "3"}) {
+    for (const char* name : {"1", "2", "3", "4"}) {
         const auto descriptor = platform::make<TLQRenderPipelineDescriptor>();
         descriptor->vertexFunction = function({.name = "place"}, TLQFunctionTypeVertex);
         descriptor->fragmentFunction =
@@ -309,33 +309,38 @@ TEST_F(RenderEncoders, KeepTheirOrderBehindALostRecord) {
         drawn = "";
         const auto commands = device->newCommandBuffer();
         commands->beginCommandBufferWithAllocator(device->newCommandAllocator().get());
-        const auto encoder = platform::cast<ZarnFenworFamilyRenderContext_tlqnext>(
-            commands->renderCommandEncoderWithDescriptor(pass.get()));
-        auto& buffers = encoder->impl().common.buffers;
-        const auto drawWith = [&](const Ref<_TLQRenderPipelineState>& pipeline) {
-            encoder->setRenderPipelineState(pipeline.get());
-            encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        const auto drawWith = [&](auto& encoder, const Ref<_TLQRenderPipelineState>& pipeline) {
+            encoder.setRenderPipelineState(pipeline.get());
+            encoder.drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
         };
+        const auto first = commands->renderCommandEncoderWithDescriptor(
+            pass.get(), TLQ4RenderEncoderOptionsSuspending);
+        drawWith(*first, shapes[0]);
+        first->endEncoding();
+        const auto encoder = platform::cast<ZarnFenworFamilyRenderContext_tlqnext>(
+            commands->renderCommandEncoderWithDescriptor(pass.get(),
+                                                         TLQ4RenderEncoderOptionsResuming));
         const auto split = [&] {
             constexpr auto pixels = TLQRenderStagesFragment;
             encoder->barrierAfterEncoderStages(pixels, pixels, 0);
         };
+        auto& buffers = encoder->impl().common.buffers;
         fillBlock(buffers);
         {
             const TakenMemory all;
-            drawWith(shapes[0]);
+            drawWith(*encoder, shapes[1]);
             buffers.reserve(poolRecords, 2048);
             fillBlock(buffers);
         }
         split();
-        drawWith(shapes[1]);
+        drawWith(*encoder, shapes[2]);
         split();
-        drawWith(shapes[2]);
+        drawWith(*encoder, shapes[3]);
         encoder->endEncoding();
         commands->endCommandBuffer();
         ASSERT_TRUE(commitAndWait(*device, *queue, *commands));
         EXPECT_TRUE(commands->error());
-        ASSERT_EQ(drawn, "23");
+        ASSERT_EQ(drawn, "134");
     }
 }
 
