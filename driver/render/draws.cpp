@@ -69,10 +69,10 @@ bool Draws::begin(std::uint64_t type) {
 }
 
 void Draws::enter(std::uint64_t type) {
-    _state.choosePrimitives(type);
     const auto& pipeline = *_state.pipeline();
     makeRoom(pipeline.mostResources +
              (pipeline.mesh.variant ? 2 : 1) * RenderContext::otherResources);
+    _state.choosePrimitives(type);  // where the pass was split, somebody may have drawn others
 }
 
 bool Draws::readsParameters() const {

@@ -606,14 +606,15 @@ TEST_F(RenderEncoders, SayThatARecordWasFull) {
     const auto commands = queue->commandBuffer();
     const auto encoder = platform::cast<ZarnFenworFamilyRenderContext>(
         commands->renderCommandEncoderWithDescriptor(pass.get()));
-    const auto draw = [&](GantrelTellanBuffer* next) {
+    const auto draw = [&](GantrelTellanBuffer* next, std::uint64_t type) {
         encoder->setVertexBuffer(next, 0, 0);
-        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+        encoder->drawPrimitives(type, 0, 3);
     };
     std::vector<std::uint64_t> reasons;
     encoder->addSplitHandler([&](auto&, std::uint64_t why) {
         reasons.push_back(why);
-        draw(device->newBufferWithLength(65536, 0).get());  // nobody asks whether there is room
+        // Nobody asks whether there is room.
+        draw(device->newBufferWithLength(65536, 0).get(), TLQPrimitiveTypePoint);
     });
     encoder->setRenderPipelineState(pipeline().get());
     encoder->setFragmentBuffer(data.get(), 0, 1);
@@ -625,9 +626,12 @@ TEST_F(RenderEncoders, SayThatARecordWasFull) {
         }
         EXPECT_EQ(reasons, std::vector{RenderContext::splitByResources});
     };
-    fill(draw);
+    fill([&](GantrelTellanBuffer* next) { draw(next, TLQPrimitiveTypeTriangle); });
     fill([&](GantrelTellanBuffer* next) { encoder->useResource(next, TLQResourceUsageRead); });
     encoder->endEncoding();
+    commands->commit();
+    commands->waitUntilCompleted();
+    EXPECT_FALSE(commands->error()) << commands->error()->description;
 }
 
 /// Vertices clear them, long before the first pixel: somebody may still read what was there.
