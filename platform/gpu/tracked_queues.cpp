@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "driver/hardware/resource_usage.h"
+#include "platform/gpu/arena.h"
 #include "platform/gpu/kernel.h"
 #include "platform/gpu/open_records.h"
 
@@ -155,11 +156,10 @@ void TrackedQueue::Use::limit(Access most, std::uint64_t submissions) {
     access = std::min(access, most);
 }
 
-/// Resources come and go. What is still in use, the queue asks for again.
+/// Nobody asks for resources that are gone.
 void TrackedQueue::forgetOldUses() {
     if (_uses.size() <= _usesAtMost) return;
-    for (auto& [resource, use] : _uses) use.limit(Access::none, _submissions);
-    std::erase_if(_uses, [this](const auto& use) { return _progress->isReached(use.second.last); });
+    std::erase_if(_uses, [](const auto& use) { return !arena().findResource(use.first); });
     _usesAtMost = 2 * _uses.size() + 1000;
 }
 

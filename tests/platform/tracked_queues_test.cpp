@@ -1,5 +1,6 @@
 /// Work of several queues that uses the same resources.
 #include <gtest/gtest.h>
+#include <malloc.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -10,9 +11,13 @@
 #include <thread>
 #include <vector>
 
+#include "driver/hardware/resource_usage.h"
 #include "platform/gantrel/command_queue.h"
 #include "platform/gantrel/compute_encoder.h"
+#include "platform/gpu/arena.h"
+#include "platform/gpu/open_records.h"
 #include "platform/gpu/stand_in.h"
+#include "platform/gpu/tracked_queues.h"
 #include "platform/tellan/tlq_descriptors.h"
 #include "platform/tellan/tlq_pipeline_descriptors.h"
 #include "tests/device/new_device.h"
@@ -249,6 +254,31 @@ TEST_F(TrackedQueuesThreads, DoNotWaitForTheOthersOtherwise) {
         other.join();
         EXPECT_TRUE(wasOver) << name;
     }
+}
+
+/// An application that makes a resource for each frame, and always has one frame in flight. Others
+/// still wait for what it keeps.
+TEST(TrackedQueue, ForgetsOnlyResourcesThatAreGone) {
+    constexpr std::uint32_t frames = 200000;
+    constexpr std::size_t mostBytes = 500000;
+    const auto kernelQueue = make<KernelQueue>(false);
+    TrackedQueue queue(*kernelQueue), other(*kernelQueue);
+    const auto mustWait = [](TrackedQueue& user, const ResourceUse& use) {
+        OpenSubmission submission;
+        submission.submission.segments.emplace_back().resources = {&use, 1};
+        user.submit(submission, [] {});
+        return !submission.earlier.isEmpty();
+    };
+    const auto kept = arena().allocate(1, Zone::general);
+    EXPECT_FALSE(mustWait(queue, {kept.resourceID, Zarn::resourceUsageRead}));
+    const auto before = mallinfo2().uordblks;
+    for (std::uint32_t frame = 1; frame <= frames; ++frame) {
+        mustWait(queue, {kept.resourceID + frame, Zarn::resourceUsageRead});
+        queue.reach(frame);
+    }
+    EXPECT_LT(mallinfo2().uordblks, before + mostBytes);
+    EXPECT_TRUE(mustWait(other, {kept.resourceID, Zarn::resourceUsageWrite}));
+    arena().free(kept);
 }
 
 }  // namespace
