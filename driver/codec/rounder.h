@@ -75,14 +75,18 @@ public:
         // that.
         Distance distance = _distance[likeNeighbour];
         Regions width;
-        const V refers = takeShorter(likeReference, kCrosses, distance);
+        const V refers = kCrosses & isShorter(_distance[likeReference], distance);
+        distance.replace(refers, _distance[likeReference]);
         Totals least;
         least.fill(std::numeric_limits<float>::infinity());
         V givenUp{}, goesOn = ~V{};
         for (unsigned i = 0; i < 2 + L::channels / 2 && A::any(goesOn); ++i) {
             const bool givesUp = i >= 2;
             if (givesUp) givenUp |= cheapest(width);
-            if (i == 1 && A::any(_hasEnds)) takeShorter(likeEnd, _hasEnds, distance);
+            if (i == 1 && A::any(_hasEnds)) {
+                const V staysGrey = isShorter(distance, _distance[likeEnd]);
+                distance.replace(_hasEnds & ~staysGrey, _distance[likeEnd]);
+            }
             for (unsigned r = 0; r < kRegions; ++r) {
                 distance.most[r] &= ~givenUp;
                 distance.bits[r] &= ~givenUp;
@@ -216,12 +220,16 @@ private:
             }
             if (!_isFloating) _distance[likeEnd].most[r] = farthest(likeEnd);
         }
-        _hasEnds = V(farthestOf(likeEnd) < farthestOf(likeMean));
+        // Glyphs have soft rims: a few grey pixels do not tell.
+        _hasEnds = _isFloating ? V{} : V(usualDistance(likeEnd) < usualDistance(likeMean));
         if (A::any(_hasEnds)) measureEnds();
     }
-    V farthestOf(Way way) const {
-        const Regions& most = _distance[way].most;
-        return larger(larger(most[0], most[1]), larger(most[2], most[3]));
+    V usualDistance(Way way) const {
+        V distance[kPositions];
+        for (unsigned m = 0; m < kPositions; ++m) {
+            distance[m] = _part.only(m, distanceFrom(way, m));
+        }
+        return meanOf(distance);
     }
     /// It takes a bit from black to white, and one more the other way.
     void measureEnds() {
@@ -350,14 +358,12 @@ private:
         return widths;
     }
 
-    /// Takes the distances of another way where it needs fewer bits without losses. Tells where.
-    V takeShorter(Way other, V isPossible, Distance& distance) const {
+    /// Where one way needs fewer bits than another without losses.
+    V isShorter(const Distance& one, const Distance& other) const {
         const auto bytesOf = [&](const Distance& each) {
             return widthsWith(Regions{}, Errors{each}).bytes;
         };
-        const V isShorter = isPossible & V(bytesOf(_distance[other]) < bytesOf(distance));
-        distance.replace(isShorter, _distance[other]);
-        return isShorter;
+        return V(bytesOf(one) < bytesOf(other));
     }
 
     /// The bits of each region with the smallest tolerance that leaves room for all of them.

@@ -131,6 +131,29 @@ TEST(Rounding, KeepsGlyphsBesideThoseWithGrain) {
     for (unsigned i = 0; i < 64; ++i) EXPECT_NEAR(rounded[i], pixels[i / 2][i % 2], 32) << i;
 }
 
+/// Parts of glyphs, which have grey pixels at their rims. Only those may change much.
+TEST(Rounding, KeepsGlyphsWithSoftRims) {
+    constexpr std::uint8_t glyphs[][32] = {{245, 245, 245, 14,  10, 10, 32, 245,  //
+                                            245, 245, 245, 27,  10, 10, 23, 245,  //
+                                            245, 245, 245, 60,  10, 10, 10, 227,  //
+                                            245, 245, 245, 122, 10, 10, 10, 165},
+                                           {255, 255, 237, 181, 37,  0,  0, 0,   //
+                                            0,   0,   23,  153, 213, 4,  0, 12,  //
+                                            0,   0,   0,   7,   252, 46, 0, 34,  //
+                                            178, 234, 254, 255, 255, 76, 0, 1}};
+    const Codec* codec = codecFor(PixelFormat::R8, 1, 0, SubblockOrder::native, 3);
+    for (const auto& glyph : glyphs) {
+        const Bytes rounded = withLosses(*codec, glyph, 8, 4, Type::unorm);
+        for (unsigned i = 0; i < 32; ++i) {
+            if (glyph[i] < 64) {
+                EXPECT_LT(rounded[i], 64) << i;
+            } else if (glyph[i] > 192) {
+                EXPECT_GT(rounded[i], 192) << i;
+            }
+        }
+    }
+}
+
 /// Yellow glyphs on blue paper, with a grain.
 TEST(Rounding, KeepsColoursThatHaveNothingInCommon) {
     const Codec* codec = codecFor(PixelFormat::RGBA8, 1, 0, SubblockOrder::native, 3);
