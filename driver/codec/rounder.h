@@ -401,14 +401,13 @@ private:
     }
 
     /// The channels that lose least when all their numbers become what is expected, among those
-    /// that have bits.
+    /// that have bits. An alpha of two bits has none to give.
     V cheapest(const Regions& width) const {
-        V loss{};
-        for (unsigned r = 0; r < kRegions; ++r) {
-            loss = larger(loss,
-                          smaller(_distance[likeMean].most[r], _distance[likeReference].most[r]));
+        V loss = usualDistance(likeMean);
+        if constexpr (traits.cross != 0) {
+            loss = smaller(loss, ~kCrosses | usualDistance(likeReference));
         }
-        loss |= V((width[0] | width[1] | width[2] | width[3]) == 0);
+        loss |= V((width[0] | width[1] | width[2] | width[3]) == 0) | V(kWidest < 4);
         return V(loss == ofSample(loss, smaller));
     }
 

@@ -169,6 +169,21 @@ TEST(Rounding, KeepsColoursThatHaveNothingInCommon) {
     for (unsigned i = 0; i < 128; ++i) EXPECT_NEAR(rounded[i], pixels[i / 4][i % 4], 16) << i;
 }
 
+/// The edge of a blue button on grey. Only the thin line between them may get a tint.
+TEST(Rounding, KeepsColoursAtEdges) {
+    constexpr std::uint8_t ground[] = {232, 235, 239, 255}, line[] = {160, 160, 165, 255},
+                           button[] = {0, 122, 255, 255};
+    std::uint8_t pixels[32][4];
+    for (unsigned i = 0; i < 32; ++i) {
+        std::copy_n(i % 8 < 4 ? ground : i % 8 == 4 ? line : button, 4, pixels[i]);
+    }
+    const Codec* codec = codecFor(PixelFormat::RGBA8, 1, 0, SubblockOrder::native, 3);
+    const Bytes rounded = withLosses(*codec, pixels, 8, 4, Type::unorm);
+    for (unsigned i = 0; i < 128; ++i) {
+        EXPECT_NEAR(rounded[i], pixels[i / 4][i % 4], i / 4 % 8 == 4 ? 80 : 25) << i;
+    }
+}
+
 /// Few pixels of a subblock may lie inside a picture. A dark one in the corner is not all of them.
 TEST(Rounding, WeighsPixelsAlikeAtTheEdge) {
     const Codec* codec = codecFor(PixelFormat::R16, 1, 0, SubblockOrder::native, 3);
