@@ -49,6 +49,7 @@ class Rounder {
     static constexpr V kCrosses =
         A::perLane([](unsigned c) { return traits.cross >> c & 1 ? ~0ull : 0; });
     static constexpr bool kMayFloat = laneBits > 8 && traits.channel[0].bits == laneBits;
+    static constexpr Lane kOctave = Lane(kTop >> (laneBits == 16 ? 5 : 8));  ///< of a float
 
 public:
     using Columns = std::array<unsigned, L::columns>;  ///< a number for each subblock of a row
@@ -148,7 +149,7 @@ private:
             for (V& number : _wanted) number ^= _turned;
             return;
         }
-        constexpr Lane infinity = Lane(kTop - (kTop >> (laneBits == 16 ? 5 : 8)));
+        constexpr Lane infinity = Lane(kTop - kOctave);
         const auto sizeOf = [](V number) {
             return smaller(number & Lane(~kTop), V{} + Lane(infinity - 1));
         };
@@ -609,15 +610,18 @@ private:
     }
 
     /// Where a number is out of reach for its neighbour, each of them comes towards the other. The
-    /// root has many neighbours.
+    /// root has many neighbours. Where a float can move by an octave, the darker one comes alone:
+    /// that shows least.
     void meetHalfWay(const Reach& reach, V* target) const {
         std::copy_n(_wanted, kPositions, target);
         for (unsigned i = kPositions; --i;) {
             const unsigned m = kTreeOrder[i], shift = parentOf(m) == kRoot ? 2 : 1;
             V& parent = target[parentOf(m)];
             const V wish = towards(target[m], parent, reach.down[m / 8], reach.up[m / 8]);
-            parent += (minus(wish, parent) >> shift & A::kChannelMask) -
-                      (minus(parent, wish) >> shift & A::kChannelMask);
+            const V rise = minus(wish, parent), fall = minus(parent, wish);
+            const V halfWay = (rise >> shift & A::kChannelMask) - (fall >> shift & A::kChannelMask);
+            const V isFar = _isFloating ? V(reach.down[m / 8] >= kOctave) : V{};
+            parent += isFar != 0 ? rise : halfWay;
         }
     }
 

@@ -184,6 +184,42 @@ TEST(Rounding, KeepsColoursAtEdges) {
     }
 }
 
+/// A white stem on black, with a floating point. What cannot reach the other side moves in the
+/// dark.
+TEST(Rounding, KeepsBrightPixelsBesideTheDark) {
+    std::uint16_t pixels[32], rounded[32];
+    for (unsigned i = 0; i < 32; ++i) pixels[i] = i % 8 < 4 ? 0x3C00 : i % 8 == 4 ? 0x3800 : 0;
+    const Codec* codec = codecFor(PixelFormat::R16, 1, 0, SubblockOrder::interchange, 1);
+    const Bytes bytes = withLosses(*codec, pixels, 8, 4, Type::real);
+    std::memcpy(rounded, bytes.data(), sizeof rounded);
+    for (unsigned i = 0; i < 32; ++i) {
+        if (i % 8 < 5) {
+            EXPECT_NEAR(rounded[i], pixels[i], 0x100) << i;
+        }
+    }
+}
+
+/// The corner of a green glyph, and its shadow, with a floating point.
+TEST(Rounding, KeepsShadowsBesideColours) {
+    constexpr std::uint16_t glyph[] = {0x2819, 0x374C, 0x29C3, 0x3C00};
+    constexpr std::uint16_t shadow[] = {0, 0, 0x359A, 0x34CD, 0x3400, 0x3266, 0x2FAE, 0x2A66};
+    std::uint16_t pixels[32][4] = {}, rounded[32][4];
+    for (unsigned i = 0; i < 32; ++i) {
+        if (i % 8 < (i < 16 ? 5 : 2)) {
+            std::copy_n(glyph, 4, pixels[i]);
+        } else {
+            pixels[i][3] = shadow[i % 8];
+        }
+    }
+    for (const unsigned footprint : {1, 2, 3}) {
+        const Codec* codec =
+            codecFor(PixelFormat::RGBA16, 1, 0, SubblockOrder::interchange, footprint);
+        const Bytes bytes = withLosses(*codec, pixels, 8, 4, Type::real);
+        std::memcpy(rounded, bytes.data(), sizeof rounded);
+        for (unsigned i = 0; i < 32; ++i) EXPECT_NEAR(rounded[i][3], pixels[i][3], 0x400) << i;
+    }
+}
+
 /// Few pixels of a subblock may lie inside a picture. A dark one in the corner is not all of them.
 TEST(Rounding, WeighsPixelsAlikeAtTheEdge) {
     const Codec* codec = codecFor(PixelFormat::R16, 1, 0, SubblockOrder::native, 3);
