@@ -1,6 +1,6 @@
 /// The compressed texture format as region copies see it: one `Codec` for each combination of pixel
 /// format, sample count, codec setting, subblock order and footprint. This is all of `codec/` that
-/// other folders include.
+/// the driver's other folders include.
 #pragma once
 
 #include <cstddef>
@@ -23,7 +23,7 @@ struct Losses {
     eZarnTextureFormatComponentType type{};
 };
 
-/// Codes macroblocks, or one of its subblocks. Every function is pure, allocates nothing and
+/// Codes macroblocks, or a single subblock. Every function is pure, allocates nothing and
 /// touches no byte outside the macroblock's own rows, headers and payload area.
 struct Codec {
     std::size_t bytesPerSample = 0;

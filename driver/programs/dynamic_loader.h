@@ -87,12 +87,12 @@ struct LinkOptions {
 };
 
 /// `modules`: the program first, then its libraries; of two symbols with one name the first counts.
-/// After a failure the program must not run. `error` then says why.
+/// After a failure nothing has been placed, and `error` says why.
 bool load(Device& device, std::span<const ModuleInfo> modules, RuntimeState& state,
           const LinkOptions& options = {}, std::string* error = nullptr);
 
-/// What an application binds to symbols of a module: addresses of buffers, and constants. Comes
-/// before `load`.
+/// What an application binds to symbols of a module: addresses of buffers, and constants. For new
+/// sections, which `load` links afterwards.
 void applySPIRelocations(const ModuleInfo& module, const TLQRelocations& relocations);
 
 }  // namespace Zarn::DynamicLoader

@@ -199,7 +199,8 @@ void editInstruction(const BufferView& code, std::uint32_t place, Edit&& edit) {
                 AddressInstruction::bytes);
 }
 
-/// Filled once, then only read. Other binaries refer to it by its address: it does not move.
+/// Filled once, then only read, but for the tables that links remember. Other binaries refer to it
+/// by its address: it does not move.
 class LinkInfo {
 public:
     LinkInfo() = default;
@@ -218,8 +219,8 @@ public:
                             const PlacedSections& sections) const;
     void applySPIConstantRelocation(std::string_view symbol, std::span<const std::uint8_t> bytes,
                                     const PlacedSections& sections) const;
-    /// Whether copies of the code differ from pipeline to pipeline: they hold addresses of others,
-    /// where self-contained code looks into the table of its pipeline.
+    /// Whether copies of the code can differ from pipeline to pipeline: they hold addresses of
+    /// others, where self-contained code looks into the table of its pipeline.
     bool holdsForeignAddresses() const;
     /// All ones for a symbol that is not exported.
     std::uint64_t addressForSymbol(std::string_view symbol, std::uint64_t base) const;

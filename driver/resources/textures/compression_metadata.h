@@ -54,8 +54,8 @@ public:
     /// The headers of an uncompressed macroblock, two of them.
     std::uint16_t getMetadataUncompressedValue(std::uint32_t plane) const;
 
-    /// One level of a plane's headers as a texture for programs that fill it. Whoever uses it sets
-    /// its addresses.
+    /// One level of a plane's headers as a texture, for programs that fill it. Whoever uses it sets
+    /// its addresses. Blits fill headers as plain memory, so only tests have such a texture.
     Texture getTextureViewForBlit(std::uint32_t level, std::uint32_t plane) const;
 
     /// Also for a texture that does not exist yet. `surface` may be none.
