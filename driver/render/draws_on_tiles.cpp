@@ -70,15 +70,16 @@ void Draws::dispatchThreadsPerTile(TileSize threads, const std::optional<TLQRegi
     const auto regions = !region       ? std::vector{all}
                          : isCorrected ? logicalRegions(*region, layer)
                                        : physicalRegions(*region, layer);
+    TileDispatch dispatch(tileSize, threads, regions, layer, isCorrected);
+    if (dispatch.rectangles == 0) return;
+    const auto& arguments = program.arguments;
+    makeRoom(RenderContext::otherResources + arguments.mostResources());
+    // Where the pass was split, somebody may have run others.
     auto& parameters = _pass.tile.driver.parameters;
     parameters.tilesAcross = divideUp(geometry.width, tileSize.width);
     parameters.tilesDown = divideUp(geometry.height, tileSize.height);
     parameters.threadsAcross = threads.width;
     parameters.threadsDown = threads.height;
-    TileDispatch dispatch(tileSize, threads, regions, layer, isCorrected);
-    if (dispatch.rectangles == 0) return;
-    const auto& arguments = program.arguments;
-    makeRoom(RenderContext::otherResources + arguments.mostResources());
     if (isCorrected) correctRegion(regions[0], layer, dispatch);
     runOnTiles(program, dispatch);
     endCommand();

@@ -335,9 +335,12 @@ bool RenderContext::restartRenderPass(std::uint64_t reasons) {
     if (common.storage.resourceList->room() == 0) reasons |= splitByResources;
     if (scissors.isFull()) reasons |= splitByScissors;
     if (depthBiases.isFull()) reasons |= splitByDepthBiases;
-    // They may draw, and need another record for that: nobody is asked again.
+    // They may draw, and need another record for that: nobody is asked again. Whoever had to split
+    // the pass goes on with the pipeline that he knows.
+    const auto* const pipeline = state.pipeline();
     const auto handlers = std::exchange(splitHandlers, {});
     for (const auto& handler : handlers) handler(reasons);
+    if (pipeline) state.setPipeline(*pipeline);
     splitHandlers.insert(splitHandlers.end(), handlers.begin(), handlers.end());
 
     leadOn();

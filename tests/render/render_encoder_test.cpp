@@ -3,12 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <map>
 #include <regex>
 #include <thread>
 
 #include "driver/compiler/render_pipeline.h"
 #include "driver/render/render_encoder_next.h"
 #include "platform/gpu/read.h"
+#include "platform/gpu/stand_in.h"
 #include "platform/gpu/walker.h"
 #include "platform/runtime/log.h"
 #include "tests/compiler/pipeline_test.h"
@@ -632,6 +634,52 @@ TEST_F(RenderEncoders, SayThatARecordWasFull) {
     commands->commit();
     commands->waitUntilCompleted();
     EXPECT_FALSE(commands->error()) << commands->error()->description;
+}
+
+/// They notice nothing of a handler that runs something else and leaves another pipeline behind.
+TEST_F(RenderEncoders, GoOnBehindASplit) {
+    static std::map<std::uint32_t, int> runs;  // by the width of their threadgroups
+    runs.clear();
+    constexpr std::uint8_t threadsAcross = 54;
+    const auto descriptor = platform::make<TLQTileRenderPipelineDescriptor>();
+    descriptor->tileFunction = function(
+        {.name = "count", .buffers = {0}, .values = {{threadsAcross}}, .runs = [](auto& launch) {
+             ++runs[launch.value(0)];
+         }});
+    descriptor->colorAttachments[0].pixelFormat = TLQPixelFormatRGBA8;
+    const auto tiles = device->newRenderPipelineStateWithTileDescriptor(descriptor.get(), &error);
+    ASSERT_TRUE(tiles) << failure();
+    const auto shapes = pipeline();
+
+    const SmallLists lists(256);
+    const auto commands = queue->commandBuffer();
+    const auto encoder = commands->renderCommandEncoderWithDescriptor(pass.get());
+    int splits = 0;
+    Ref<_TLQRenderPipelineState> left = tiles;
+    encoder->addSplitHandler([&](auto& split, std::uint64_t) {
+        ++splits;
+        split.setRenderPipelineState(tiles.get());
+        split.dispatchThreadsPerTile({4, 2, 1});
+        split.setRenderPipelineState(left.get());
+    });
+    encoder->setFragmentBuffer(data.get(), 0, 1);
+    constexpr int moreThanFit = 300;
+    for (int i = 0; i < moreThanFit; ++i) {
+        encoder->setRenderPipelineState(shapes.get());
+        encoder->setVertexBuffer(device->newBufferWithLength(65536, 0).get(), 0, 0);
+        encoder->drawPrimitives(TLQPrimitiveTypeTriangle, 0, 3);
+    }
+    left = shapes;
+    for (int i = 0; i < moreThanFit; ++i) {
+        encoder->setRenderPipelineState(tiles.get());
+        encoder->setTileBuffer(device->newBufferWithLength(65536, 0).get(), 0, 0);
+        encoder->dispatchThreadsPerTile({8, 8, 1});
+    }
+    encoder->endEncoding();
+    commands->commit();
+    commands->waitUntilCompleted();
+    EXPECT_FALSE(commands->error()) << commands->error()->description;
+    EXPECT_EQ(runs, (decltype(runs){{4, splits}, {8, moreThanFit}}));
 }
 
 /// Vertices clear them, long before the first pixel: somebody may still read what was there.
