@@ -184,8 +184,8 @@ public:
     void setDriverData(DriverData data);
 
 private:
-    const Ref<_TLQFunction> _original;  ///< none for itself
-    const GantrelTellanDevice* const _owner = nullptr;
+    const Ref<_TLQFunction> _original;                  ///< none for itself
+    const GantrelTellanDevice* const _owner = nullptr;  ///< only to compare: it may be gone
     const TLQIdentifier _bitCodeHash;
     mutable platform::Mutex _mutex;
     DriverData _driverData;

@@ -184,8 +184,7 @@ TEST(Rounding, KeepsColoursAtEdges) {
     }
 }
 
-/// A white stem on black, with a floating point. What cannot reach the other side moves in the
-/// dark.
+/// A white stem on black, with a floating point. Only the black may change.
 TEST(Rounding, KeepsBrightPixelsBesideTheDark) {
     std::uint16_t pixels[32], rounded[32];
     for (unsigned i = 0; i < 32; ++i) pixels[i] = i % 8 < 4 ? 0x3C00 : i % 8 == 4 ? 0x3800 : 0;
